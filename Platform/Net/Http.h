@@ -1,0 +1,114 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+#include "Platform/System/Path.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace platform {
+
+/// Names compare without regard to letter case; order and repeated names are kept.
+class HttpHeaders {
+public:
+    HttpHeaders() = default;
+    HttpHeaders(std::initializer_list<std::pair<std::string, std::string>> fields) : fields_(fields) {}
+    /// The first field of that name, without blanks around it.
+    std::optional<std::string> get(std::string_view name) const;
+    void set(std::string_view name, std::string value); ///< in place of all fields of that name
+    void add(std::string name, std::string value) { fields_.emplace_back(std::move(name), std::move(value)); }
+    void remove(std::string_view name);
+    const std::vector<std::pair<std::string, std::string>>& fields() const { return fields_; }
+
+private:
+    std::vector<std::pair<std::string, std::string>> fields_;
+};
+
+/// No answer, or not all of it. An answer with any status is no HttpError.
+class HttpError : public Error {
+public:
+    enum class Case {
+        cancelled, ///< the task was cancelled
+        stopped,   ///< a callback said stop
+        timedOut,  ///< silence for longer than asked
+        hostNotFound,
+        refused,        ///< nobody listens there
+        connectionLost, ///< also a body shorter than announced
+        offline,        ///< no route or no network
+        tls,
+        certificate,
+        badAddress, ///< not http or https, or no address at all; also after a redirect
+        tooManyRedirects,
+        badAnswer, ///< not HTTP, or a broken encoding
+        other,
+    };
+    HttpError(Case kind, const std::string& message) : Error(message), kind(kind) {}
+    Case kind;
+};
+
+struct HttpResponse {
+    int status = 0;
+    HttpHeaders headers;
+    std::string url;                            ///< where the answer came from, after redirects
+    std::optional<std::uint64_t> contentLength; ///< as announced
+    std::string body;                           ///< from `send` only
+};
+
+struct HttpRequest {
+    std::string url;
+    std::string method = "GET";
+    HttpHeaders headers;
+    std::string body;
+
+    double silenceSeconds = 60; ///< the longest wait without a byte; never the total time
+    /// What to do with a redirect. Followed requests lose "Authorization" when scheme, host or port change.
+    enum class Redirects { follow, handBack } redirects = Redirects::follow;
+    /// Decides each redirect in place of `redirects`: the address to go on with, or nothing to get the
+    /// redirect itself as the answer. Gets the redirect answer and the address of the request it answers.
+    std::function<std::optional<std::string>(const HttpResponse&, const std::string& from)> decideRedirect;
+    int maximumRedirects = 20;
+    /// Asks for and undoes gzip. Leave it off where sizes or ranges count.
+    bool acceptCompressed = false;
+    /// An http proxy "http://user:password@host:port"; environment variables are not read.
+    std::optional<std::string> proxy;
+    std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< `send` gives up with badAnswer beyond it
+};
+
+/// One HTTP client with its open connections. No cookies, no cache. Any thread, many requests at once. Every
+/// call blocks its thread and ends at once, with `cancelled`, when the current task is cancelled.
+class HttpClient {
+public:
+    HttpClient();
+    ~HttpClient();
+    HttpClient(const HttpClient&) = delete;
+    /// The client that the whole program shares.
+    static HttpClient& shared();
+
+    /// The whole answer in memory.
+    HttpResponse send(const HttpRequest& request);
+
+    struct Receiver {
+        /// Called once, before any data, with the final answer's status and headers. False stops.
+        std::function<bool(const HttpResponse&)> onResponse;
+        /// Called with each piece as it arrives. False stops. An exception stops too and is thrown on by
+        /// `stream`.
+        std::function<bool(std::string_view)> onData;
+    };
+    /// The answer in pieces, on the caller's thread; returns it without its body at the end.
+    HttpResponse stream(const HttpRequest& request, const Receiver& receiver);
+
+private:
+    struct Pool;
+    std::unique_ptr<Pool> pool_;
+};
+
+/// Whether this machine has a network. 'Yes' when that can't be told.
+bool networkIsReachable();
+
+} // namespace platform

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+#include "Platform/System/Path.h"
+
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+/// The program could not be started; `what()` says why.
+class LaunchError : public Error {
+public:
+    LaunchError(const std::string& message, int number) : Error(message), number(number) {}
+    int number; ///< errno
+};
+
+struct ChildOptions {
+    Path program; ///< a path; a name without "/" is not searched for
+    std::vector<std::string> arguments;
+    std::optional<std::map<std::string, std::string>> environment; ///< nothing: this process's own
+    std::optional<Path> folder;
+    enum class Pipe { none, pipe, inherit }; ///< none is /dev/null
+    Pipe input = Pipe::pipe, output = Pipe::pipe, errors = Pipe::pipe;
+    bool ownGroup = false; ///< signals then reach its children too
+};
+
+/// A running program. No shell takes part. It inherits no descriptor but the three, and has all signals at
+/// their defaults. Each pipe may be used by a thread of its own.
+class ChildProcess {
+public:
+    /// Throws LaunchError, also when the program does not exist or is not executable.
+    explicit ChildProcess(const ChildOptions& options);
+    /// Kills what still runs and waits for it.
+    ~ChildProcess();
+    ChildProcess(const ChildProcess&) = delete;
+
+    int id() const;
+
+    /// Writes all of it, waiting as long as needed. False when the program has closed its end. A cancelled
+    /// task gets CancellationError.
+    bool write(std::string_view data);
+    void closeInput();
+
+    /// Waits for the next bytes; 0 at the end. A cancelled task gets CancellationError.
+    std::size_t readOutput(void* buffer, std::size_t size);
+    std::size_t readErrors(void* buffer, std::size_t size);
+    /// Ends running and later reads of both pipes as if the program had closed them: a grandchild may hold
+    /// them open.
+    void stopReading();
+
+    void terminate(); ///< asks it to end (SIGTERM)
+    void kill();
+
+    struct Exit {
+        int code = 0; ///< 128 + signal when a signal ended it
+        int signal = 0;
+        bool operator==(const Exit&) const = default;
+    };
+    /// Any thread, any number of times. A cancelled task gets CancellationError; the program runs on.
+    Exit wait();
+    std::optional<Exit> waitFor(double seconds);
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+struct ChildResult {
+    ChildProcess::Exit exit;
+    std::string output, errors;
+    bool timedOut = false; ///< the time was over; the program has been killed, what it wrote so far is here
+};
+/// Runs a program to its end, reading while it runs. The time limit is over all: start, output and exit, also
+/// when a grandchild keeps a pipe open.
+ChildResult run(const ChildOptions& options, std::string_view input, std::optional<double> limitSeconds = {});
+
+} // namespace platform

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// The process environment. Any thread may read while a test changes it; nothing else in the system calls
+/// getenv.
+namespace platform::environment {
+
+std::optional<std::string> get(std::string_view name);
+std::map<std::string, std::string> all();
+/// Nothing removes the variable.
+void set(std::string_view name, std::optional<std::string_view> value);
+
+} // namespace platform::environment
+
+namespace platform {
+
+/// A program calls this first: a closed pipe becomes an error of the write, not the end of the process.
+void ignoreBrokenPipes();
+
+} // namespace platform

@@ -1,0 +1,168 @@
+#pragma once
+
+#include "Platform/System/Date.h"
+#include "Platform/System/Error.h"
+#include "Platform/System/Path.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+/// A failed file operation; `what()` names the path and the system's reason.
+class FileError : public Error {
+public:
+    enum class Case { notFound, exists, denied, noSpace, notAFolder, isAFolder, other };
+
+    /// `number` is the errno of the failed call.
+    FileError(std::string_view operation, Path path, int number);
+
+    Case kind;
+    int number;
+    Path path;
+};
+
+/// Files and folders. What the system stores is for its user alone: new files have mode 0600, new folders
+/// 0700. Every function throws FileError unless it says otherwise.
+namespace files {
+
+std::string read(const Path& file);
+/// Nothing when the file does not exist; every other failure throws.
+std::optional<std::string> readIfPresent(const Path& file);
+
+/// Replaces the file in one step: whoever reads sees the old content or the new one, and a failure leaves the
+/// old file whole. Flushed to the disk. An existing file keeps its mode; a link is followed.
+void write(const Path& file, std::string_view content);
+
+struct Info {
+    bool isFolder = false;
+    bool isFile = false;
+    bool isLink = false; ///< only from `linkInfo`
+    std::uint64_t size = 0;
+    Date modified;
+    std::uint64_t device = 0;
+    std::uint64_t inode = 0; ///< with `device`, tells whether two paths are one file
+};
+/// Follows links. Nothing when the path can't be looked at. Never throws.
+std::optional<Info> info(const Path& path);
+std::optional<Info> linkInfo(const Path& path);
+bool exists(const Path& path);
+bool isFolder(const Path& path);
+
+/// Makes the folder and its parents; one that exists is fine.
+void createFolder(const Path& folder);
+
+/// Never overwrites: fails with `exists` when the target is there, also when it appears meanwhile.
+void move(const Path& from, const Path& to);
+/// Takes the target's place in one step; across devices it copies beside the target first.
+void replace(const Path& from, const Path& to);
+void copy(const Path& from, const Path& to);
+
+/// Removes a file, a link or a whole folder. False when nothing was there.
+bool remove(const Path& path);
+
+/// The entries of one folder, sorted by name.
+std::vector<Path> list(const Path& folder);
+
+enum class Walk { into, past, stop };
+/// Visits everything below the folder, parents first, siblings by name; links are not followed. The visitor's
+/// answer `past` does not descend into the folder just shown.
+void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)>& visitor);
+
+/// Bytes the user may still write at that place; nothing when it can't be told.
+std::optional<std::uint64_t> freeSpace(const Path& folder);
+
+/// "~" and "~/…" become the home folder; any other text stays.
+std::string expandingTilde(std::string_view path);
+/// `child` joined to `folder` if it is relative, not empty and has no empty, "." or ".." component and no
+/// NUL. Names from the network go through here before any file action.
+std::optional<Path> joinedSafely(const Path& folder, std::string_view child);
+
+} // namespace files
+
+/// An open file, closed by its destructor. One thread at a time.
+class File {
+public:
+    enum class Mode {
+        read,
+        write,  ///< created if missing, kept as it is, position at the start
+        append, ///< created if missing, position at the end
+        create, ///< created or emptied
+    };
+    File(const Path& file, Mode mode);
+    File(File&& other) noexcept;
+    File& operator=(File&& other) noexcept;
+    ~File();
+
+    /// Fewer bytes than asked only at the end; 0 at the end.
+    std::size_t read(void* buffer, std::size_t size);
+    void write(const void* data, std::size_t size);
+    void write(std::string_view data) { write(data.data(), data.size()); }
+    void seek(std::uint64_t offset);
+    std::uint64_t size() const;
+    /// Cuts or extends with zeros; the position stays.
+    void truncate(std::uint64_t size);
+    void flushToDisk();
+    /// Reports what the destructor would swallow.
+    void close();
+
+private:
+    Path path_;
+    int descriptor_ = -1;
+};
+
+/// Holds an exclusive lock on a file between threads and between programs; the file is made if missing and
+/// stays.
+class FileLock {
+public:
+    /// Waits for the lock; cancelling the waiting task does not end the wait before `pollSeconds` have
+    /// passed. `shouldStop` is asked between polls and may throw to leave.
+    explicit FileLock(const Path& file, const std::function<void()>& shouldStop = {},
+                      double pollSeconds = 0.05);
+    FileLock(FileLock&& other) noexcept;
+    FileLock& operator=(FileLock&&) = delete;
+    ~FileLock();
+
+    /// Nothing when somebody else holds it.
+    static std::optional<FileLock> tryLock(const Path& file);
+
+private:
+    FileLock() = default;
+    int descriptor_ = -1;
+};
+
+/// A private folder that is removed with everything in it.
+class TemporaryFolder {
+public:
+    explicit TemporaryFolder(std::string_view prefix = "lavena");
+    TemporaryFolder(TemporaryFolder&& other) noexcept;
+    TemporaryFolder& operator=(TemporaryFolder&&) = delete;
+    ~TemporaryFolder();
+    const Path& path() const { return path_; }
+    Path operator/(std::string_view name) const { return path_ / name; }
+
+private:
+    Path path_;
+};
+
+/// A file's bytes, mapped read-only. An empty file gives an empty view. Shared freely between threads.
+class MemoryMap {
+public:
+    explicit MemoryMap(const Path& file);
+    MemoryMap(MemoryMap&& other) noexcept;
+    MemoryMap& operator=(MemoryMap&& other) noexcept;
+    ~MemoryMap();
+    const std::byte* data() const { return data_; }
+    std::size_t size() const { return size_; }
+    std::string_view text() const { return {reinterpret_cast<const char*>(data_), size_}; }
+
+private:
+    const std::byte* data_ = nullptr;
+    std::size_t size_ = 0;
+};
+
+} // namespace platform

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+namespace platform {
+
+/// The one thread on which everything that a window shows lives.
+class MainLoop {
+public:
+    virtual ~MainLoop() = default;
+    /// Runs the function on the loop's thread, after those posted before. Any thread.
+    virtual void post(std::function<void()> function) = 0;
+    /// Like `post`, once the time is over.
+    virtual void after(double seconds, std::function<void()> function) = 0;
+};
+
+/// Runs only when told to, on the caller's thread, with a clock that jumps. For tests.
+class ManualMainLoop : public MainLoop {
+public:
+    void post(std::function<void()> function) override;
+    void after(double seconds, std::function<void()> function) override;
+
+    /// Runs what is due, and what that posts, until nothing is due. Gives the number of functions run.
+    std::size_t runDue();
+    /// Moves the clock on step by step, running each function at its time.
+    void advance(double seconds);
+    double nowSeconds() const;
+
+private:
+    mutable std::mutex mutex_;
+    double now_ = 0;
+    std::uint64_t nextId_ = 0;
+    std::map<std::pair<double, std::uint64_t>, std::function<void()>> queue_;
+};
+
+} // namespace platform

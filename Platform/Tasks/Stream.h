@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Platform/Tasks/Cancellation.h"
+
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+namespace platform {
+
+/// An unbounded queue between threads that ends normally or with an error. Copies are the same stream.
+template<class T>
+class Stream {
+public:
+    /// False when the stream has ended: the value is dropped.
+    bool push(T value) {
+        std::lock_guard lock(state_->mutex);
+        if (state_->ended) return false;
+        state_->values.push_back(std::move(value));
+        state_->changed.notify_one();
+        return true;
+    }
+    /// What was pushed before is still delivered. Only the first end counts.
+    void finish(std::exception_ptr failure = nullptr) {
+        std::lock_guard lock(state_->mutex);
+        if (state_->ended) return;
+        state_->ended = true;
+        state_->failure = failure;
+        state_->changed.notify_all();
+    }
+    /// Waits for the next value; nothing at the normal end; throws the stream's error at the other. Throws
+    /// CancellationError at once when the current task is cancelled.
+    std::optional<T> next() {
+        auto state = state_;
+        CancellationHandler wake([state] {
+            std::lock_guard lock(state->mutex);
+            state->changed.notify_all();
+        });
+        std::unique_lock lock(state->mutex);
+        state->changed.wait(lock, [&] { return !state->values.empty() || state->ended || isCancelled(); });
+        checkCancellation();
+        if (state->values.empty()) {
+            if (state->failure) std::rethrow_exception(state->failure);
+            return std::nullopt;
+        }
+        std::optional<T> value(std::move(state->values.front()));
+        state->values.pop_front();
+        return value;
+    }
+    std::size_t waiting() const {
+        std::lock_guard lock(state_->mutex);
+        return state_->values.size();
+    }
+
+private:
+    struct State {
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::deque<T> values;
+        bool ended = false;
+        std::exception_ptr failure;
+    };
+    std::shared_ptr<State> state_ = std::make_shared<State>();
+};
+
+} // namespace platform

@@ -1,0 +1,34 @@
+#include "Platform/Compute/Matrix.h"
+
+#include <Eigen/Core>
+
+namespace platform {
+namespace {
+
+using Block = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+
+Eigen::Map<const Block> view(const Matrix<double>& matrix) {
+    return {matrix.values().data(), Eigen::Index(matrix.rows()), Eigen::Index(matrix.columns())};
+}
+
+Eigen::Map<Block> view(Matrix<double>& matrix) {
+    return {matrix.values().data(), Eigen::Index(matrix.rows()), Eigen::Index(matrix.columns())};
+}
+
+} // namespace
+
+Matrix<double> timesTransposed(const Matrix<double>& a, const Matrix<double>& b) {
+    if (a.columns() != b.columns()) throw std::invalid_argument("matrix product sizes");
+    Matrix<double> product(a.rows(), b.rows());
+    view(product).noalias() = view(a) * view(b).transpose();
+    return product;
+}
+
+Matrix<double> transposedTimes(const Matrix<double>& a, const Matrix<double>& b) {
+    if (a.rows() != b.rows()) throw std::invalid_argument("matrix product sizes");
+    Matrix<double> product(a.columns(), b.columns());
+    view(product).noalias() = view(a).transpose() * view(b);
+    return product;
+}
+
+} // namespace platform

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstddef>
+#include <initializer_list>
+#include <span>
+#include <stdexcept>
+#include <utility>
+#include <vector>
+
+namespace platform {
+
+/// Rows of equal length in one block of memory, one row after another.
+template<class T>
+class Matrix {
+public:
+    Matrix() = default;
+    Matrix(std::size_t rows, std::size_t columns, T value = T{})
+        : rows_(rows), columns_(columns), values_(rows * columns, value) {}
+
+    /// Takes over a block; throws std::invalid_argument when it doesn't hold rows x columns values.
+    Matrix(std::size_t rows, std::size_t columns, std::vector<T> values)
+        : rows_(rows), columns_(columns), values_(std::move(values)) {
+        if (values_.size() != rows * columns) throw std::invalid_argument("matrix size");
+    }
+
+    /// For small literals; throws std::invalid_argument when the rows differ in length.
+    Matrix(std::initializer_list<std::initializer_list<T>> rows) {
+        for (const auto& row : rows) appendRow(std::span(row.begin(), row.size()));
+    }
+
+    std::size_t rows() const { return rows_; }
+    std::size_t columns() const { return columns_; }
+    bool empty() const { return rows_ == 0; }
+
+    T& operator()(std::size_t row, std::size_t column) { return values_[row * columns_ + column]; }
+    const T& operator()(std::size_t row, std::size_t column) const {
+        return values_[row * columns_ + column];
+    }
+
+    std::span<T> row(std::size_t index) { return {values_.data() + index * columns_, columns_}; }
+    std::span<const T> row(std::size_t index) const { return {values_.data() + index * columns_, columns_}; }
+
+    std::span<T> values() { return values_; }
+    std::span<const T> values() const { return values_; }
+
+    /// The first row of an empty matrix fixes its columns; later ones of another length throw
+    /// std::invalid_argument.
+    template<class U>
+    void appendRow(std::span<U> row) {
+        if (rows_ == 0) columns_ = row.size();
+        if (row.size() != columns_) throw std::invalid_argument("matrix row length");
+        values_.insert(values_.end(), row.begin(), row.end());
+        ++rows_;
+    }
+
+    void reserveRows(std::size_t rows) { values_.reserve(rows * columns_); }
+
+    bool operator==(const Matrix&) const = default;
+
+private:
+    std::size_t rows_ = 0;
+    std::size_t columns_ = 0;
+    std::vector<T> values_;
+};
+
+/// a times the transpose of b: entry (i, j) is the dot product of row i of a and row j of b.
+/// All products need matching sizes, and throw std::invalid_argument otherwise.
+Matrix<double> timesTransposed(const Matrix<double>& a, const Matrix<double>& b);
+
+/// The transpose of a, times b: entry (i, j) is the dot product of column i of a and column j of b.
+Matrix<double> transposedTimes(const Matrix<double>& a, const Matrix<double>& b);
+
+} // namespace platform

@@ -1,0 +1,79 @@
+// CMakeLists.txt lets the compiler reorder the sums of this file, without which it can't vectorise them.
+#include "Platform/Compute/VectorMath.h"
+
+#include <cstddef>
+
+// One version a processor generation, chosen when the program starts.
+#if defined(__x86_64__)
+#define LAVENA_WIDEST __attribute__((target_clones("arch=haswell", "default")))
+#else
+#define LAVENA_WIDEST
+#endif
+
+namespace platform {
+namespace {
+
+LAVENA_WIDEST float sumOf(const float* values, std::size_t count) {
+    float total = 0;
+    for (std::size_t i = 0; i < count; ++i) total += values[i];
+    return total;
+}
+
+LAVENA_WIDEST double sumOf(const double* values, std::size_t count) {
+    double total = 0;
+    for (std::size_t i = 0; i < count; ++i) total += values[i];
+    return total;
+}
+
+LAVENA_WIDEST float dot(const float* a, const float* b, std::size_t count) {
+    float total = 0;
+    for (std::size_t i = 0; i < count; ++i) total += a[i] * b[i];
+    return total;
+}
+
+LAVENA_WIDEST double dot(const double* a, const double* b, std::size_t count) {
+    double total = 0;
+    for (std::size_t i = 0; i < count; ++i) total += a[i] * b[i];
+    return total;
+}
+
+LAVENA_WIDEST double distance(const double* a, const double* b, std::size_t count) {
+    double total = 0;
+    for (std::size_t i = 0; i < count; ++i) total += (a[i] - b[i]) * (a[i] - b[i]);
+    return total;
+}
+
+LAVENA_WIDEST void addMultiple(double* target, double factor, const double* source, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) target[i] += factor * source[i];
+}
+
+} // namespace
+
+float sum(std::span<const float> values) { return sumOf(values.data(), values.size()); }
+double sum(std::span<const double> values) { return sumOf(values.data(), values.size()); }
+
+float dotProduct(std::span<const float> a, std::span<const float> b) {
+    return dot(a.data(), b.data(), a.size());
+}
+
+double dotProduct(std::span<const double> a, std::span<const double> b) {
+    return dot(a.data(), b.data(), a.size());
+}
+
+double squaredDistance(std::span<const double> a, std::span<const double> b) {
+    return distance(a.data(), b.data(), a.size());
+}
+
+void addScaled(std::span<double> target, double factor, std::span<const double> source) {
+    addMultiple(target.data(), factor, source.data(), target.size());
+}
+
+void scale(std::span<float> values, float factor) {
+    for (float& value : values) value *= factor;
+}
+
+void scale(std::span<double> values, double factor) {
+    for (double& value : values) value *= factor;
+}
+
+} // namespace platform

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <span>
+
+/// Arithmetic on runs of numbers, in the widest registers that the processor has. Where two runs are taken,
+/// the second must be at least as long as the first. Sums are added up in an order of their own, so their
+/// last bits can differ from a plain loop's.
+namespace platform {
+
+float sum(std::span<const float> values);
+double sum(std::span<const double> values);
+
+float dotProduct(std::span<const float> a, std::span<const float> b);
+double dotProduct(std::span<const double> a, std::span<const double> b);
+
+/// The squared Euclidean distance.
+double squaredDistance(std::span<const double> a, std::span<const double> b);
+
+/// target += factor * source.
+void addScaled(std::span<double> target, double factor, std::span<const double> source);
+
+void scale(std::span<float> values, float factor);
+void scale(std::span<double> values, double factor);
+
+} // namespace platform

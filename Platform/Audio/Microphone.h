@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Platform/Audio/AVAudioFormat.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+class AVAudioPCMBuffer;
+
+struct AudioInputDevice {
+    std::uint32_t id = 0; ///< valid until the device or the sound server goes away
+    std::string name;     ///< for people
+
+    bool operator==(const AudioInputDevice&) const = default;
+};
+
+/// Records one microphone. What a machine plays is no microphone, even where the sound server offers it as
+/// the recording default.
+///
+/// The methods are for one thread at a time and not to be called from the buffer handler.
+class Microphone {
+public:
+    /// Called for every 0.1 s of sound, in order, on a thread of the microphone's own.
+    using BufferHandler = std::function<void(const AVAudioPCMBuffer&)>;
+
+    /// All microphones, in the sound server's order. Throws AudioError when no server answers.
+    static std::vector<AudioInputDevice> devices();
+
+    /// The chosen device, or the user's default at the time of each start().
+    explicit Microphone(std::optional<std::uint32_t> deviceId = std::nullopt);
+    ~Microphone(); ///< stops
+    Microphone(const Microphone&) = delete;
+    Microphone& operator=(const Microphone&) = delete;
+
+    /// What start() would record now: 32-bit float, one run a channel, at the device's rate and channel
+    /// count; not valid (0 Hz, 0 channels) without a microphone or without a sound server.
+    AVAudioFormat format() const;
+
+    /// Returns once the sound server records. Throws AudioError: noInputDevice, serverUnavailable or
+    /// captureFailed. A running recording is stopped first.
+    void start(BufferHandler onBuffer);
+    /// No buffers from here on, until resume() goes on with the same recording. Both do nothing when stopped.
+    void pause();
+    void resume();
+    /// Returns after a running handler has ended; none is called afterwards. May be called at any time.
+    void stop();
+
+private:
+    struct Recording;
+    std::optional<std::uint32_t> deviceId_;
+    std::unique_ptr<Recording> recording_;
+};
+
+/// Tells when a running recording of the default microphone has to start anew: another default, another
+/// format, the device unplugged or plugged in, the sound server restarted.
+class MicrophoneObserver {
+public:
+    /// The handler runs on a thread of the observer's own and may use any Microphone. Where there is no sound
+    /// server, the observer waits for one.
+    explicit MicrophoneObserver(std::function<void()> onChange);
+    /// Returns after a running handler has ended. Not to be destroyed by its own handler.
+    ~MicrophoneObserver();
+    MicrophoneObserver(const MicrophoneObserver&) = delete;
+    MicrophoneObserver& operator=(const MicrophoneObserver&) = delete;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+} // namespace platform

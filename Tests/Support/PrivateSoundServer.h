@@ -1,0 +1,81 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace test {
+
+/// A sound server without hardware that lives as long as this object. This process and its children use it as
+/// the user's own while it lives, so make it before anything that connects, and one at a time. It starts with
+/// one output and no microphone. Throws std::runtime_error when something refuses to start.
+class PrivateSoundServer {
+public:
+    PrivateSoundServer();
+    ~PrivateSoundServer();
+    PrivateSoundServer(const PrivateSoundServer&) = delete;
+    PrivateSoundServer& operator=(const PrivateSoundServer&) = delete;
+
+    /// Another program that uses sound, as a process of its own. Destroying it ends the process.
+    class Program {
+    public:
+        ~Program();
+        Program(const Program&) = delete;
+        Program& operator=(const Program&) = delete;
+
+        int pid() const;
+        /// Returns once the program has played its samples to the end.
+        void wait();
+
+    private:
+        friend class PrivateSoundServer;
+        struct State;
+        explicit Program(std::unique_ptr<State> state);
+        std::unique_ptr<State> state_;
+    };
+
+    /// Plays mono samples, then ends. `name` is that of the program's executable file ("zoom"). Returns when
+    /// the sound has begun.
+    std::unique_ptr<Program> play(const std::vector<float>& samples, double sampleRate = 16000,
+                                  const std::string& name = "player");
+    /// Records the default microphone, or the named source ("output.monitor": what is being played), until
+    /// destroyed.
+    std::unique_ptr<Program> record(const std::string& name, const std::string& source = "");
+
+    /// A microphone that hears silence, and what it is told to. Destroying it unplugs it.
+    class Microphone {
+    public:
+        ~Microphone();
+        Microphone(const Microphone&) = delete;
+        Microphone& operator=(const Microphone&) = delete;
+
+        /// Lets it hear mono samples at its own rate, in real time, after what it was given before. Returns
+        /// at once.
+        void hear(const std::vector<float>& samples);
+        /// Returns once everything has been heard.
+        void wait();
+
+    private:
+        friend class PrivateSoundServer;
+        struct State;
+        explicit Microphone(std::unique_ptr<State> state);
+        std::unique_ptr<State> state_;
+    };
+
+    /// The first one becomes the default.
+    std::unique_ptr<Microphone> plugInMicrophone(const std::string& name = "microphone",
+                                                 int sampleRate = 48000, int channels = 1);
+
+    /// Runs the server's command tool, as in control({"set-default-source", "microphone"}), and returns what
+    /// it prints.
+    std::string control(const std::vector<std::string>& arguments);
+
+    /// Ends the server at once, as a crash would.
+    void crash();
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+} // namespace test

@@ -1,0 +1,93 @@
+#include "Platform/Models/MLModel.h"
+
+#include "Platform/Models/ModelBody.h"
+
+#include <utility>
+
+namespace platform {
+namespace {
+
+using Reason = MLModelError::Reason;
+
+class FunctionBody : public MLModel::Body {
+public:
+    FunctionBody(MLModelDescription described, MLModel::Function function) : function_(std::move(function)) {
+        description = std::move(described);
+    }
+
+    MLModel::Features predict(const MLFeatureProvider& input, const MLState* state,
+                              const MLPredictionOptions& options) const override {
+        const MLModel::Features output = function_(input, state, options);
+        if (!output) throw MLModelError(Reason::invalidInput, "The model's function returned nothing.");
+        if (options.outputBackings.empty()) return output;
+        std::map<std::string, MLFeatureValue> features;
+        for (const std::string& name : output->featureNames()) {
+            auto value = *output->featureValue(name);
+            const auto backing = options.outputBackings.find(name);
+            if (const MLMultiArray* array = value.multiArrayValue();
+                array && backing != options.outputBackings.end()) {
+                if (array->shape() != backing->second.shape() ||
+                    array->dataType() != backing->second.dataType())
+                    throw MLModelError(Reason::invalidInput,
+                                       "The backing of output \"" + name + "\" doesn't fit it.");
+                if (array->dataPointer() != backing->second.dataPointer()) backing->second.copyFrom(*array);
+                value = backing->second;
+            }
+            features.emplace(name, std::move(value));
+        }
+        return std::make_shared<MLDictionaryFeatureProvider>(std::move(features));
+    }
+
+private:
+    MLModel::Function function_;
+};
+
+} // namespace
+
+MLState::MLState(std::map<std::string, MLMultiArray> arrays)
+    : arrays_(std::make_shared<const std::map<std::string, MLMultiArray>>(std::move(arrays))) {}
+
+const MLMultiArray& MLState::multiArray(const std::string& name) const {
+    const auto found = arrays_->find(name);
+    if (found == arrays_->end())
+        throw MLModelError(Reason::invalidInput, "The state has no array \"" + name + "\".");
+    return found->second;
+}
+
+MLModel::MLModel(MLModelDescription description, Function function)
+    : body_(std::make_shared<FunctionBody>(std::move(description), std::move(function))) {}
+
+const MLModelDescription& MLModel::modelDescription() const { return body_->description; }
+const MLModelConfiguration& MLModel::configuration() const { return body_->configuration; }
+
+MLModel::Features MLModel::prediction(const MLFeatureProvider& input,
+                                      const MLPredictionOptions& options) const {
+    return body_->predict(input, nullptr, options);
+}
+
+MLModel::Features MLModel::prediction(const MLFeatureProvider& input, const MLState& state,
+                                      const MLPredictionOptions& options) const {
+    return body_->predict(input, &state, options);
+}
+
+std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> inputs,
+                                                    const MLPredictionOptions& options) const {
+    std::vector<Features> results;
+    results.reserve(inputs.size());
+    for (const Features& input : inputs) results.push_back(prediction(*input, options));
+    return results;
+}
+
+MLState MLModel::makeState() const {
+    std::map<std::string, MLMultiArray> arrays;
+    for (const auto& [name, described] : modelDescription().stateDescriptionsByName) {
+        if (!described.multiArrayConstraint) continue;
+        const auto type = described.multiArrayConstraint->dataType;
+        arrays.emplace(
+            name, MLMultiArray(described.multiArrayConstraint->shape,
+                               type == MLMultiArrayDataType::float16 ? MLMultiArrayDataType::float32 : type));
+    }
+    return MLState(std::move(arrays));
+}
+
+} // namespace platform

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Platform/Models/MLFeatureProvider.h"
+#include "Platform/Models/MLModelConfiguration.h"
+#include "Platform/Models/MLModelDescription.h"
+#include "Platform/Models/MLModelError.h"
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+/// What a stateful model remembers from one prediction to the next. Made by `MLModel::makeState()`, all zero;
+/// copies are the same state. One prediction at a time may use it.
+class MLState {
+public:
+    explicit MLState(std::map<std::string, MLMultiArray> arrays);
+
+    /// The remembered array of that name, as single precision where the model declares half; throws for an
+    /// unknown name. Not while a prediction uses the state.
+    const MLMultiArray& multiArray(const std::string& name) const;
+
+private:
+    std::shared_ptr<const std::map<std::string, MLMultiArray>> arrays_;
+};
+
+/// A neural network, ready to run on the processor.
+///
+/// It is a handle: copies are the same model. Any number of threads may predict with one model at the same
+/// time. Every failure is an `MLModelError`.
+class MLModel {
+public:
+    using Features = std::shared_ptr<const MLFeatureProvider>;
+    /// The body of a model written in C++. `state` is null in a prediction without one. It may ignore
+    /// `options`: the model copies its outputs into their backings afterwards.
+    using Function = std::function<Features(const MLFeatureProvider& input, const MLState* state,
+                                            const MLPredictionOptions& options)>;
+
+    /// Loads a compiled model, a folder "<name>.mlmodelc". Finds here everything that can be wrong with it.
+    explicit MLModel(const std::filesystem::path& folder, const MLModelConfiguration& configuration = {});
+    /// A model that looks like `description` and computes with `function`: engines are tested with it without
+    /// weights. `function` is called from every predicting thread; its exceptions reach the caller.
+    MLModel(MLModelDescription description, Function function);
+
+    /// The functions of a compiled model in the order of its files, one of them for
+    /// `MLModelConfiguration::functionName`.
+    static std::vector<std::string> functionNames(const std::filesystem::path& folder);
+
+    const MLModelDescription& modelDescription() const;
+    const MLModelConfiguration& configuration() const;
+
+    /// Runs the model and blocks until it is done. Inputs are converted to the declared element types; those
+    /// it doesn't declare are ignored. The outputs are new arrays without gaps, but for those with a backing.
+    Features prediction(const MLFeatureProvider& input, const MLPredictionOptions& options = {}) const;
+    /// The same for a stateful model; `state` is changed.
+    Features prediction(const MLFeatureProvider& input, const MLState& state,
+                        const MLPredictionOptions& options = {}) const;
+    /// One result an input, in their order.
+    std::vector<Features> predictions(std::span<const Features> inputs,
+                                      const MLPredictionOptions& options = {}) const;
+
+    /// A fresh state, all zero. Empty for a model that declares none.
+    MLState makeState() const;
+
+    /// What a model does, whichever way it was made.
+    class Body;
+
+private:
+    std::shared_ptr<const Body> body_;
+};
+
+} // namespace platform

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+
+#include <string>
+
+namespace platform {
+
+/// Every failure of the model runtime. What to do about it depends on `reason`.
+class MLModelError : public Error {
+public:
+    enum class Reason {
+        missing,      ///< the folder, or a file that it needs, isn't there
+        damaged,      ///< a file can't be read or contradicts itself; a fresh copy may help
+        unsupported,  ///< the files are sound, but this runtime lacks something they ask for; a fresh copy
+                      ///< won't help
+        invalidInput, ///< the caller's arrays don't fit: a missing input, a wrong shape, a wrong output
+                      ///< backing
+    };
+
+    MLModelError(Reason why, const std::string& text) : Error(text), reason(why) {}
+
+    Reason reason;
+};
+
+} // namespace platform

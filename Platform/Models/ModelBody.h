@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Platform/Models/MLModel.h"
+
+namespace platform {
+
+/// What stands behind an `MLModel`: a compiled network or a C++ function. Safe to use from any thread.
+class MLModel::Body {
+public:
+    virtual ~Body() = default;
+    virtual Features predict(const MLFeatureProvider& input, const MLState* state,
+                             const MLPredictionOptions& options) const = 0;
+
+    MLModelDescription description;
+    MLModelConfiguration configuration;
+};
+
+} // namespace platform

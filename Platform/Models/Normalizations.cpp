@@ -1,0 +1,7 @@
+#include "Platform/Models/Kernels.h"
+
+namespace platform::network {
+
+void addNormalizations(KernelTable&) {}
+
+} // namespace platform::network

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "Platform/Models/MLModelDescription.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+/// The program of a compiled model folder, read but not yet planned.
+namespace platform::network {
+
+using Shape = std::vector<std::int64_t>;
+
+enum class ElementType {
+    fp16,
+    fp32,
+    fp64,
+    bf16,
+    int4,
+    int8,
+    int16,
+    int32,
+    int64,
+    uint1,
+    uint2,
+    uint3,
+    uint4,
+    uint6,
+    uint8,
+    uint16,
+    uint32,
+    uint64,
+    boolean,
+    string
+};
+
+/// Bits of one element in memory and in the weight file; 8 for a boolean, 0 for a string.
+int bitsOf(ElementType type);
+
+struct ValueType {
+    static constexpr std::int64_t unknown = -1; ///< a dimension known only at run time
+
+    ElementType element = ElementType::fp32;
+    Shape shape; ///< empty for a single number
+    bool isState = false;
+};
+
+/// A constant as it is stored: little-endian, row-major, elements under a byte packed from the lowest bit up.
+/// Nothing is converted before somebody needs it.
+struct Constant {
+    ElementType element = ElementType::fp32;
+    Shape shape;
+    /// Points into the mapped weight file, or at what the program text spelled out; keeps either alive.
+    std::shared_ptr<const std::byte> data;
+    std::size_t byteCount = 0;      ///< checked to hold every element of `shape`
+    std::vector<std::string> texts; ///< instead of data for strings
+};
+
+/// Anything that has a name in a function. Operations refer to values by their place in `Function::values`.
+struct Value {
+    std::string name;
+    ValueType type;
+    std::shared_ptr<const Constant> constant; ///< set for a `const` and for a literal among arguments
+};
+using ValueIndex = std::size_t;
+
+struct Operation;
+
+struct Block {
+    std::vector<ValueIndex> parameters;
+    std::vector<Operation> operations; ///< in the order of the text; none is a `const`
+    std::vector<ValueIndex> results;
+};
+
+struct Operation {
+    struct Argument {
+        std::string name;
+        std::vector<ValueIndex> values; ///< several for a tuple
+    };
+
+    std::string type; ///< "conv", "matmul", ...
+    std::string name;
+    std::vector<Argument> arguments;
+    std::vector<ValueIndex> results;
+    std::map<std::string, Block> blocks; ///< those of `cond` and `while_loop`, by argument name
+};
+
+struct Function {
+    std::string name;
+    std::vector<Value> values;
+    Block body; ///< its parameters are the inputs and states in order, its results the outputs
+    /// For inputs whose shape may vary: the default shape with the ranges or the enumerated shapes.
+    std::map<std::string, MLMultiArrayConstraint> flexibleInputs;
+};
+
+struct Program {
+    std::vector<Function> functions; ///< in the order of the text, at least one
+    /// What metadata.json says of each function, by its name; "main" for a folder with one.
+    std::map<std::string, MLModelDescription> descriptions;
+};
+
+/// Reads and checks a folder "<name>.mlmodelc": every name is defined before its use, every constant lies
+/// inside its file. Throws `MLModelError`: missing, damaged or unsupported. The folder is untrusted.
+/// metadata.json may be absent; the program then describes itself.
+Program readProgram(const std::filesystem::path& folder);
+
+} // namespace platform::network

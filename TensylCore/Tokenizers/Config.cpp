@@ -1,0 +1,242 @@
+#include "TensylCore/Tokenizers/Config.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Numbers.h"
+#include "Platform/Text/Utf8.h"
+
+#include <fmt/format.h>
+
+namespace tensyl {
+
+namespace {
+
+/// Reads a JSON tree; the two ways of reading differ only in what they make of leaves and pairs.
+template<class Convert>
+Config convertArray(const platform::Json::Array& values, Convert convert) {
+    Config::Array array;
+    array.reserve(values.size());
+    for (const auto& value : values) array.push_back(convert(value));
+    return array;
+}
+
+template<class Convert>
+Config convertObject(const platform::Json::Object& members, Convert convert) {
+    Config::Dictionary dictionary;
+    dictionary.reserve(members.size());
+    for (const auto& [name, value] : members)
+        dictionary.insert_or_assign(BinaryDistinctString(name), convert(value));
+    return dictionary;
+}
+
+Config convertNumber(const platform::Json& json) {
+    if (auto whole = json.wholeNumber()) return *whole;
+    return *json.number();
+}
+
+std::size_t combined(std::size_t seed, std::size_t hash) {
+    return seed ^ (hash + 0x9e3779b97f4a7c15u + (seed << 6) + (seed >> 2));
+}
+
+} // namespace
+
+Config::Config(Array array) : value_(std::make_shared<const Array>(std::move(array))) {}
+Config::Config(Dictionary dictionary) : value_(std::make_shared<const Dictionary>(std::move(dictionary))) {}
+
+Config Config::array(std::initializer_list<Config> values) { return Array(values); }
+
+Config Config::dictionary(std::initializer_list<std::pair<BinaryDistinctString, Config>> members) {
+    Dictionary dictionary;
+    for (const auto& [name, value] : members) dictionary.insert_or_assign(name, value);
+    return dictionary;
+}
+
+Config Config::convertToBinaryDistinctKeys(const platform::Json& json) {
+    if (const auto* members = json.object()) return convertObject(*members, convertToBinaryDistinctKeys);
+    if (const auto* values = json.array()) return convertArray(*values, convertToBinaryDistinctKeys);
+    if (const auto* text = json.string()) return *text;
+    if (const auto* flag = json.boolean()) return std::int64_t{*flag};
+    if (json.isNull()) return {};
+    return convertNumber(json);
+}
+
+const Config& Config::operator[](const BinaryDistinctString& name) const {
+    static const Config null;
+    const Dictionary* members = dictionary();
+    if (!members) return null;
+    auto found = members->find(name);
+    if (found == members->end()) found = members->find(uncamelCase(name));
+    return found == members->end() ? null : found->second;
+}
+
+std::optional<Config> Config::member(const BinaryDistinctString& name) const {
+    if (!dictionary()) return std::nullopt;
+    return (*this)[name];
+}
+
+BinaryDistinctString Config::uncamelCase(const BinaryDistinctString& name) {
+    using platform::codepoints::Category;
+    std::string result;
+    bool first = true, afterCapital = false;
+    for (char32_t codePoint : platform::utf8::codePoints(name.string())) {
+        const Category category = platform::codepoints::category(codePoint);
+        const bool capital = category == Category::uppercaseLetter || category == Category::titlecaseLetter;
+        std::string letter;
+        platform::utf8::append(letter, codePoint);
+        if (capital && !first && !afterCapital) result += '_';
+        result += capital ? platform::text::lowercased(letter) : letter;
+        first = false;
+        afterCapital = capital;
+    }
+    return result;
+}
+
+std::optional<std::string> Config::string() const {
+    if (const auto* text = std::get_if<BinaryDistinctString>(&value_)) return text->string();
+    return std::nullopt;
+}
+
+std::optional<std::int64_t> Config::integer() const {
+    if (const auto* number = std::get_if<std::int64_t>(&value_)) return *number;
+    return std::nullopt;
+}
+
+std::optional<float> Config::floating() const {
+    if (const auto* number = std::get_if<float>(&value_)) return *number;
+    if (auto number = integer()) return static_cast<float>(*number);
+    return std::nullopt;
+}
+
+std::optional<bool> Config::boolean() const {
+    if (const auto* flag = std::get_if<bool>(&value_)) return *flag;
+    if (auto number = integer()) return *number == 1;
+    if (auto text = string()) {
+        const std::string lower = platform::text::lowercased(*text);
+        if (lower == "true" || lower == "t" || lower == "1") return true;
+        if (lower == "false" || lower == "f" || lower == "0") return false;
+    }
+    return std::nullopt;
+}
+
+const Config::Array* Config::array() const {
+    const auto* array = std::get_if<std::shared_ptr<const Array>>(&value_);
+    return array ? array->get() : nullptr;
+}
+
+const Config::Dictionary* Config::dictionary() const {
+    const auto* dictionary = std::get_if<std::shared_ptr<const Dictionary>>(&value_);
+    return dictionary ? dictionary->get() : nullptr;
+}
+
+std::optional<Config::Token> Config::token() const {
+    if (const auto* token = std::get_if<Token>(&value_)) return *token;
+    const Array* pair = array();
+    if (!pair || pair->size() != 2) return std::nullopt;
+    auto text = (*pair)[0].string();
+    auto id = (*pair)[1].integer();
+    if (!text || !id || *id < 0) return std::nullopt;
+    return Token{static_cast<std::uint64_t>(*id), *text};
+}
+
+std::optional<std::vector<std::string>> Config::get() const {
+    const Array* values = array();
+    if (!values) return std::nullopt;
+    std::vector<std::string> texts;
+    for (const Config& value : *values)
+        if (auto text = value.string()) texts.push_back(std::move(*text));
+    return texts;
+}
+
+bool Config::operator==(const Config& other) const {
+    const bool isFlag = std::holds_alternative<bool>(value_);
+    if (isFlag || std::holds_alternative<bool>(other.value_)) {
+        const auto converted = (isFlag ? other : *this).boolean();
+        return converted && *converted == std::get<bool>(isFlag ? value_ : other.value_);
+    }
+    if (value_.index() != other.value_.index()) {
+        const auto mine = floating(), theirs = other.floating();
+        return mine && theirs && *mine == *theirs;
+    }
+    if (const Array* values = array()) return *values == *other.array();
+    if (const Dictionary* members = dictionary()) return *members == *other.dictionary();
+    return value_ == other.value_;
+}
+
+std::size_t Config::hash() const {
+    if (isNull()) return 0;
+    std::size_t payload = 0;
+    if (const Array* values = array()) {
+        for (const Config& value : *values) payload = combined(payload, value.hash());
+    } else if (const Dictionary* members = dictionary()) {
+        for (const auto& [name, value] : *members)
+            payload ^= combined(std::hash<BinaryDistinctString>()(name), value.hash());
+    } else if (const auto* token = std::get_if<Token>(&value_)) {
+        payload = combined(token->id, std::hash<std::string>()(token->text));
+    } else if (const auto* text = std::get_if<BinaryDistinctString>(&value_)) {
+        payload = std::hash<BinaryDistinctString>()(*text);
+    } else if (const auto* flag = std::get_if<bool>(&value_)) {
+        payload = *flag;
+    } else if (auto whole = integer()) {
+        payload = std::hash<std::int64_t>()(*whole);
+    } else {
+        payload = std::hash<float>()(*floating());
+    }
+    return combined(value_.index() + 1, payload);
+}
+
+std::string Config::description() const {
+    std::string list;
+    if (const Array* values = array()) {
+        for (const Config& value : *values) list += (list.empty() ? "" : ", ") + value.description();
+        return "[[" + list + "]]";
+    }
+    if (const Dictionary* members = dictionary()) {
+        for (const auto& [name, value] : *members)
+            list += (list.empty() ? "" : ", ") + name.description() + ": " + value.description();
+        return "{[" + (list.empty() ? ":" : list) + "]}";
+    }
+    if (auto text = string()) return '"' + *text + '"';
+    if (const auto* flag = std::get_if<bool>(&value_)) return *flag ? "true" : "false";
+    if (auto whole = integer()) return fmt::format("{}", *whole);
+    if (auto number = floating()) return platform::numbers::shortest(*number, true);
+    if (const auto* token = std::get_if<Token>(&value_))
+        return fmt::format("({}, {})", token->id, token->text);
+    return "null";
+}
+
+Config Config::decode(const platform::Json& json) {
+    if (const auto* flag = json.boolean()) return *flag;
+    if (const auto* members = json.object()) return convertObject(*members, decode);
+    if (const auto* values = json.array()) {
+        if (values->size() == 2) {
+            const auto id = (*values)[0].wholeNumber();
+            const auto* text = (*values)[1].string();
+            if (id && *id >= 0 && text) return Token{static_cast<std::uint64_t>(*id), *text};
+        }
+        return convertArray(*values, decode);
+    }
+    return convertToBinaryDistinctKeys(json);
+}
+
+platform::Json Config::encode() const {
+    if (const Array* values = array()) {
+        platform::Json::Array list;
+        for (const Config& value : *values) list.push_back(value.encode());
+        return list;
+    }
+    if (const Dictionary* members = dictionary()) {
+        platform::Json::Object object;
+        for (const auto& [name, value] : *members) object.emplace_back(name.string(), value.encode());
+        return object;
+    }
+    if (const auto* token = std::get_if<Token>(&value_))
+        return platform::Json::array({static_cast<std::int64_t>(token->id), token->text});
+    if (auto text = string()) return *text;
+    if (const auto* flag = std::get_if<bool>(&value_)) return *flag;
+    if (auto whole = integer()) return *whole;
+    if (auto number = floating()) return *number;
+    return nullptr;
+}
+
+} // namespace tensyl

@@ -28,7 +28,7 @@ struct CalendarTime {
 };
 
 /// The time zone is read anew at each call (TZ, else the system's), so a change takes effect at once.
-/// A Date that is not finite or lies outside the years 1 to 9999 counts as the nearest moment inside.
+/// A Date outside the years 1 to 9999 counts as the nearest moment inside, one that is not a number as 1970.
 namespace calendar {
 
 CalendarTime local(Date date);

@@ -60,6 +60,7 @@ void createFolder(const Path& folder);
 void move(const Path& from, const Path& to);
 /// Takes the target's place in one step; across devices it copies beside the target first.
 void replace(const Path& from, const Path& to);
+/// Copies a file or a whole folder. Never overwrites; nobody sees half a copy.
 void copy(const Path& from, const Path& to);
 
 /// Removes a file, a link or a whole folder. False when nothing was there.
@@ -70,7 +71,8 @@ std::vector<Path> list(const Path& folder);
 
 enum class Walk { into, past, stop };
 /// Visits everything below the folder, parents first, siblings by name; links are not followed. The visitor's
-/// answer `past` does not descend into the folder just shown.
+/// answer `past` does not descend into the folder just shown. Folders below that can't be read count as
+/// empty.
 void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)>& visitor);
 
 /// Bytes the user may still write at that place; nothing when it can't be told.
@@ -90,7 +92,7 @@ public:
     enum class Mode {
         read,
         write,  ///< created if missing, kept as it is, position at the start
-        append, ///< created if missing, position at the end
+        append, ///< created if missing, all writes go to its end
         create, ///< created or emptied
     };
     File(const Path& file, Mode mode);
@@ -119,8 +121,8 @@ private:
 /// stays.
 class FileLock {
 public:
-    /// Waits for the lock; cancelling the waiting task does not end the wait before `pollSeconds` have
-    /// passed. `shouldStop` is asked between polls and may throw to leave.
+    /// Asks for the lock every `pollSeconds` until it is free. `shouldStop` is called in between and may
+    /// throw to leave, as checkCancellation() does.
     explicit FileLock(const Path& file, const std::function<void()>& shouldStop = {},
                       double pollSeconds = 0.05);
     FileLock(FileLock&& other) noexcept;
@@ -132,6 +134,7 @@ public:
 
 private:
     FileLock() = default;
+    bool tryTake(const Path& file);
     int descriptor_ = -1;
 };
 

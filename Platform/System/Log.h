@@ -8,11 +8,13 @@ namespace platform {
 
 enum class LogLevel { debug, info, notice, warning, error, fault };
 
-/// Writes one entry to the system's log: the journal or syslog, else standard error. Never standard output,
-/// never throws. `subsystem` is like "com.example.app", `category` names the part of it. Any thread.
+/// Writes one entry to the system's log: the journal or syslog; where there is neither, notices and worse go
+/// to standard error. Never standard output, never throws. `subsystem` is like "com.example.app", `category`
+/// names the part of it. Any thread.
 void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message);
 
-/// Sends entries to a function instead, until the object dies. For tests.
+/// Sends entries to a function instead, one at a time, until the object dies; the innermost counts. For
+/// tests.
 class LogCapture {
 public:
     struct Entry {
@@ -22,6 +24,11 @@ public:
     explicit LogCapture(std::function<void(const Entry&)> receiver);
     LogCapture(const LogCapture&) = delete;
     ~LogCapture();
+
+private:
+    friend void log(LogLevel, std::string_view, std::string_view, std::string_view);
+    std::function<void(const Entry&)> receiver_;
+    LogCapture* previous_;
 };
 
 } // namespace platform

@@ -1,0 +1,207 @@
+#include "Platform/System/Date.h"
+
+#include "Platform/System/TimeZone.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cmath>
+#include <cstdint>
+#include <ctime>
+#include <fmt/format.h>
+
+namespace platform {
+namespace {
+
+using namespace std::chrono;
+
+constexpr double firstMoment = -62135596800; // 0001-01-01T00:00:00Z
+constexpr double endOfTime = 253402300800;   // 10000-01-01T00:00:00Z
+const double lastMoment = std::nextafter(endOfTime, 0);
+
+double clamped(double seconds) {
+    return std::isnan(seconds) ? 0 : std::clamp(seconds, firstMoment, lastMoment);
+}
+
+int localOffset(double utcSeconds) {
+    return TimeZone::current()->offsetAt(static_cast<std::int64_t>(std::floor(utcSeconds)));
+}
+
+CalendarTime fields(double utcSeconds, int offset) {
+    double local = clamped(utcSeconds + offset);
+    double dayNumber = std::floor(local / 86400);
+    sys_days day{days(static_cast<int>(dayNumber))};
+    year_month_day date(day);
+    double inDay = local - dayNumber * 86400;
+    int whole = static_cast<int>(inDay);
+    return {static_cast<int>(date.year()),
+            static_cast<int>(static_cast<unsigned>(date.month())),
+            static_cast<int>(static_cast<unsigned>(date.day())),
+            whole / 3600,
+            whole / 60 % 60,
+            whole % 60 + (inDay - whole),
+            static_cast<int>(weekday(day).c_encoding()) + 1,
+            offset};
+}
+
+std::string text(Date date, int offset, std::string_view pattern) {
+    CalendarTime time = fields(clamped(date.secondsSince1970), offset);
+    // 0.123 is stored as a little less than that; multiplied first, it is 123 thousandths again.
+    double seconds = clamped(date.secondsSince1970);
+    int thousandths = static_cast<int>(std::floor(seconds * 1000) - std::floor(seconds) * 1000);
+    static constexpr const char* weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+    static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                             "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    const std::pair<std::string_view, std::string> parts[] = {
+        {"yyyy", fmt::format("{:04}", time.year)},
+        {"MMM", months[time.month - 1]},
+        {"MM", fmt::format("{:02}", time.month)},
+        {"dd", fmt::format("{:02}", time.day)},
+        {"HH", fmt::format("{:02}", time.hour)},
+        {"mm", fmt::format("{:02}", time.minute)},
+        {"SSS", fmt::format("{:03}", std::clamp(thousandths, 0, 999))},
+        {"ss", fmt::format("{:02}", static_cast<int>(time.second))},
+        {"EEE", weekdays[time.weekday - 1]},
+    };
+    std::string result;
+    while (!pattern.empty()) {
+        auto part = std::find_if(std::begin(parts), std::end(parts),
+                                 [&](const auto& candidate) { return pattern.starts_with(candidate.first); });
+        if (part != std::end(parts)) {
+            result += part->second;
+            pattern.remove_prefix(part->first.size());
+        } else {
+            result += pattern[0];
+            pattern.remove_prefix(1);
+        }
+    }
+    return result;
+}
+
+/// The number that the text begins with, of exactly so many digits, taken off.
+std::optional<int> takeDigits(std::string_view& text, std::size_t count) {
+    if (text.size() < count) return std::nullopt;
+    int value = 0;
+    for (char digit : text.substr(0, count)) {
+        if (digit < '0' || digit > '9') return std::nullopt;
+        value = value * 10 + (digit - '0');
+    }
+    text.remove_prefix(count);
+    return value;
+}
+
+bool take(std::string_view& text, char wanted) {
+    if (!text.starts_with(wanted)) return false;
+    text.remove_prefix(1);
+    return true;
+}
+
+} // namespace
+
+Date Date::now() {
+    timespec time;
+    clock_gettime(CLOCK_REALTIME, &time);
+    return {static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9};
+}
+
+namespace calendar {
+
+CalendarTime utc(Date date) { return fields(clamped(date.secondsSince1970), 0); }
+CalendarTime local(Date date) {
+    double seconds = clamped(date.secondsSince1970);
+    return fields(seconds, localOffset(seconds));
+}
+
+Date fromUtc(const CalendarTime& time) {
+    // A month out of range moves the year; the days then count on from the first.
+    int months = time.year * 12 + time.month - 1;
+    int inYear = static_cast<int>(std::floor(months / 12.0));
+    auto firstOfMonth = sys_days(year(std::clamp(inYear, 0, 10000)) /
+                                 month(static_cast<unsigned>(months - inYear * 12 + 1)) / 1);
+    double dayNumber = static_cast<double>(firstOfMonth.time_since_epoch().count()) + time.day - 1;
+    return {clamped(dayNumber * 86400 + time.hour * 3600.0 + time.minute * 60.0 + time.second)};
+}
+
+Date fromLocal(const CalendarTime& time) {
+    double wanted = fromUtc(time).secondsSince1970;
+    // The offsets of the day before and the day after differ only around a change of the clocks.
+    int before = localOffset(wanted - 86400), after = localOffset(wanted + 86400);
+    if (localOffset(wanted - before) != before && localOffset(wanted - after) == after)
+        return {wanted - after};
+    return {wanted - before};
+}
+
+std::string format(Date date, std::string_view pattern) {
+    return text(date, localOffset(clamped(date.secondsSince1970)), pattern);
+}
+std::string formatUtc(Date date, std::string_view pattern) { return text(date, 0, pattern); }
+
+std::string iso8601(Date date) {
+    int offset = localOffset(clamped(date.secondsSince1970)) / 60;
+    std::string end = "Z";
+    if (offset != 0)
+        end = fmt::format("{}{:02}:{:02}", offset < 0 ? '-' : '+', std::abs(offset) / 60,
+                          std::abs(offset) % 60);
+    return text(date, offset * 60, "yyyy-MM-ddTHH:mm:ss") + end;
+}
+std::string iso8601Utc(Date date) { return text(date, 0, "yyyy-MM-ddTHH:mm:ssZ"); }
+
+std::optional<Date> parseIso8601(std::string_view text) {
+    constexpr struct {
+        std::size_t digits;
+        char end;
+    } parts[] = {{4, '-'}, {2, '-'}, {2, 'T'}, {2, ':'}, {2, ':'}, {2, '\0'}};
+    std::array<int, 6> values;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        auto value = takeDigits(text, parts[i].digits);
+        if (!value || (parts[i].end && !take(text, parts[i].end))) return std::nullopt;
+        values[i] = *value;
+    }
+    auto [yearNumber, monthNumber, day, hour, minute, second] = values;
+    if (yearNumber < 1 || hour > 23 || minute > 59 || second > 59 ||
+        !(year(yearNumber) / monthNumber / day).ok())
+        return std::nullopt;
+
+    double fraction = 0;
+    if (take(text, '.')) {
+        double unit = 1;
+        auto start = text.size();
+        while (auto digit = takeDigits(text, 1)) {
+            unit /= 10;
+            fraction += *digit * unit;
+        }
+        if (text.size() == start) return std::nullopt;
+    }
+    int offset = 0;
+    if (!take(text, 'Z')) {
+        int sign = text.starts_with('-') ? -1 : 1;
+        if (!take(text, '-') && !take(text, '+')) return std::nullopt;
+        auto hours = takeDigits(text, 2);
+        take(text, ':');
+        auto minutes = takeDigits(text, 2);
+        if (!hours || !minutes || *hours > 23 || *minutes > 59) return std::nullopt;
+        offset = sign * (*hours * 3600 + *minutes * 60);
+    }
+    if (!text.empty()) return std::nullopt;
+    double whole =
+        fromUtc({yearNumber, monthNumber, day, hour, minute, static_cast<double>(second)}).secondsSince1970;
+    return Date{whole - offset + fraction};
+}
+
+} // namespace calendar
+
+namespace clocks {
+namespace {
+double secondsOn(clockid_t clock) {
+    timespec time;
+    clock_gettime(clock, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+} // namespace
+
+double steadySeconds() { return secondsOn(CLOCK_MONOTONIC); }
+double uptimeSeconds() { return secondsOn(CLOCK_BOOTTIME); }
+
+} // namespace clocks
+
+} // namespace platform

@@ -1,0 +1,42 @@
+#include "Platform/System/Digest.h"
+
+#include "Platform/System/Error.h"
+
+#include <openssl/evp.h>
+
+namespace platform {
+
+struct Digest::State {
+    EVP_MD_CTX* context = EVP_MD_CTX_new();
+    ~State() { EVP_MD_CTX_free(context); }
+};
+
+Digest::Digest(Kind kind) : state_(std::make_unique<State>()) {
+    if (!EVP_DigestInit_ex(state_->context, kind == Kind::sha1 ? EVP_sha1() : EVP_sha256(), nullptr))
+        throw Error("This system offers no such digest.");
+}
+Digest::Digest(Digest&&) noexcept = default;
+Digest& Digest::operator=(Digest&&) noexcept = default;
+Digest::~Digest() = default;
+
+void Digest::update(std::string_view bytes) { EVP_DigestUpdate(state_->context, bytes.data(), bytes.size()); }
+
+std::string Digest::finishHex() {
+    unsigned char sum[EVP_MAX_MD_SIZE];
+    unsigned size = 0;
+    EVP_DigestFinal_ex(state_->context, sum, &size);
+    std::string text;
+    for (unsigned i = 0; i < size; ++i) {
+        text += "0123456789abcdef"[sum[i] >> 4];
+        text += "0123456789abcdef"[sum[i] & 15];
+    }
+    return text;
+}
+
+std::string Digest::hex(Kind kind, std::string_view bytes) {
+    Digest digest(kind);
+    digest.update(bytes);
+    return digest.finishHex();
+}
+
+} // namespace platform

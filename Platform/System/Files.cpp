@@ -1,0 +1,525 @@
+#include "Platform/System/Files.h"
+
+#include "Platform/System/Folders.h"
+#include "Platform/System/Random.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+#include <utility>
+
+namespace platform {
+namespace {
+
+constexpr mode_t privateFile = 0600, privateFolder = 0700;
+
+FileError::Case caseOf(int number) {
+    switch (number) {
+    case ENOENT:
+        return FileError::Case::notFound;
+    case EEXIST:
+    case ENOTEMPTY:
+        return FileError::Case::exists;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+        return FileError::Case::denied;
+    case ENOSPC:
+    case EDQUOT:
+        return FileError::Case::noSpace;
+    case ENOTDIR:
+        return FileError::Case::notAFolder;
+    case EISDIR:
+        return FileError::Case::isAFolder;
+    default:
+        return FileError::Case::other;
+    }
+}
+
+const char* reason(int number) {
+    const char* text = strerrordesc_np(number); // unlike strerror never translated
+    return text ? text : "Unknown error";
+}
+
+[[noreturn]] void fail(std::string_view operation, const Path& path, int number = errno) {
+    throw FileError(operation, path, number);
+}
+
+std::optional<files::Info> infoOf(const Path& path, bool followingLinks) {
+    struct stat data;
+    if ((followingLinks ? stat(path.c_str(), &data) : lstat(path.c_str(), &data)) != 0) return std::nullopt;
+    files::Info info;
+    info.isFolder = S_ISDIR(data.st_mode);
+    info.isFile = S_ISREG(data.st_mode);
+    info.isLink = S_ISLNK(data.st_mode);
+    info.size = static_cast<std::uint64_t>(data.st_size);
+    info.modified = {static_cast<double>(data.st_mtim.tv_sec) +
+                     static_cast<double>(data.st_mtim.tv_nsec) * 1e-9};
+    info.device = data.st_dev;
+    info.inode = data.st_ino;
+    return info;
+}
+
+/// The folder that holds the entry, for calls that want a name.
+Path folderOf(const Path& path) { return path.has_parent_path() ? path.parent_path() : Path("."); }
+
+/// A name beside `path` that nobody uses.
+Path unusedNameBeside(const Path& path) {
+    static constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789";
+    std::string name = ".lavena-";
+    unsigned char random[12];
+    fillRandom(random, sizeof random);
+    for (unsigned char byte : random) name += letters[byte % letters.size()];
+    return folderOf(path) / name;
+}
+
+/// Where a chain of links ends, whether something is there or not.
+Path followingLinks(Path path) {
+    std::error_code failure;
+    for (int links = 0; links < 40; ++links) {
+        Path next = std::filesystem::read_symlink(path, failure);
+        if (failure) return path;
+        path = folderOf(path) / next; // an absolute `next` replaces the folder
+    }
+    fail("follow the links of", path, ELOOP);
+}
+
+void flushFolder(const Path& folder) {
+    // Some file systems can't flush a folder; the file itself is safe by then.
+    int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    fsync(descriptor);
+    ::close(descriptor);
+}
+
+/// Removes what a failed operation left half done.
+class Leftover {
+public:
+    explicit Leftover(Path path) : path_(std::move(path)) {}
+    Leftover(Leftover&& other) noexcept : path_(std::exchange(other.path_, Path())) {}
+    ~Leftover() {
+        std::error_code ignored;
+        if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
+    }
+    const Path& path() const { return path_; }
+    void keep() { path_.clear(); }
+
+private:
+    Path path_;
+};
+
+void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t rights) {
+    File source(from, File::Mode::read);
+    File target(to, File::Mode::create);
+    std::string buffer(1 << 20, '\0');
+    while (std::size_t size = source.read(buffer.data(), buffer.size())) target.write(buffer.data(), size);
+    if (chmod(to.c_str(), data.st_mode & rights) != 0) fail("copy", to);
+    target.flushToDisk();
+    target.close();
+}
+
+/// `to` must not exist. The times of change are kept; of the access rights, those in `rights`.
+void copyTree(const Path& from, const Path& to, mode_t rights) {
+    struct stat data;
+    if (lstat(from.c_str(), &data) != 0) fail("copy", from);
+    if (S_ISLNK(data.st_mode)) {
+        std::error_code failure;
+        std::filesystem::copy_symlink(from, to, failure);
+        if (failure) fail("copy", from, failure.value());
+        return;
+    }
+    if (S_ISDIR(data.st_mode)) {
+        if (mkdir(to.c_str(), privateFolder) != 0) fail("create", to);
+        for (const Path& entry : files::list(from)) copyTree(entry, to / entry.filename(), rights);
+        if (chmod(to.c_str(), data.st_mode & rights) != 0) fail("copy", to);
+    } else if (S_ISREG(data.st_mode)) {
+        copyFile(from, to, data, rights);
+    } else {
+        fail("copy", from, EINVAL); // a device or a pipe has no end
+    }
+    timespec times[] = {data.st_atim, data.st_mtim};
+    utimensat(AT_FDCWD, to.c_str(), times, 0); // a wrong date is no reason to fail
+}
+
+/// A whole copy beside `to`, which may then take its place in one step.
+Leftover copyBeside(const Path& from, const Path& to, mode_t rights) {
+    std::error_code failure;
+    Path source = std::filesystem::canonical(from, failure);
+    Path target = std::filesystem::canonical(folderOf(to), failure);
+    if (!failure &&
+        std::mismatch(source.begin(), source.end(), target.begin(), target.end()).first == source.end())
+        fail("copy into itself", from, EINVAL);
+    Leftover copy(unusedNameBeside(to));
+    copyTree(from, copy.path(), rights);
+    return copy;
+}
+
+/// Gives 0 or the errno.
+int renameToFreeName(const Path& from, const Path& to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+    if (errno != EINVAL && errno != ENOSYS) return errno;
+    // This file system can't do it in one call: an empty entry takes the name first.
+    auto source = files::linkInfo(from);
+    if (!source) return ENOENT;
+    if (source->isFolder) {
+        if (mkdir(to.c_str(), privateFolder) != 0) return errno;
+    } else {
+        int descriptor = open(to.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, privateFile);
+        if (descriptor < 0) return errno;
+        ::close(descriptor);
+    }
+    if (rename(from.c_str(), to.c_str()) == 0) return 0;
+    int number = errno;
+    ::remove(to.c_str());
+    return number;
+}
+
+} // namespace
+
+FileError::FileError(std::string_view operation, Path failedPath, int errorNumber)
+    : Error(fmt::format("Can't {} {}: {}", operation, failedPath.native(), reason(errorNumber))),
+      kind(caseOf(errorNumber)),
+      number(errorNumber),
+      path(std::move(failedPath)) {}
+
+namespace files {
+
+std::string read(const Path& file) {
+    File source(file, File::Mode::read);
+    std::string content;
+    // One byte more than the size finds the end without growing; files in /proc say 0.
+    std::size_t room = static_cast<std::size_t>(source.size()) + 1, used = 0;
+    for (;;) {
+        content.resize(used + room);
+        std::size_t got = source.read(content.data() + used, room);
+        used += got;
+        if (got < room) break;
+        room = std::max<std::size_t>(used, 4096);
+    }
+    content.resize(used);
+    return content;
+}
+
+std::optional<std::string> readIfPresent(const Path& file) {
+    try {
+        return read(file);
+    } catch (const FileError& error) {
+        if (error.number == ENOENT || error.number == ENOTDIR) return std::nullopt;
+        throw;
+    }
+}
+
+void write(const Path& file, std::string_view content) {
+    struct stat old;
+    bool exists = stat(file.c_str(), &old) == 0;
+    if (exists && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode)) {
+        // A device or a pipe, as in "/dev/stdout", is written to and never replaced.
+        File target(file, File::Mode::write);
+        target.write(content);
+        return target.close();
+    }
+    Path place = followingLinks(file);
+    Leftover temporary(unusedNameBeside(place));
+    File target(temporary.path(), File::Mode::create);
+    target.write(content);
+    if (exists && chmod(temporary.path().c_str(), old.st_mode & 07777) != 0) fail("write", file);
+    target.flushToDisk();
+    target.close();
+    if (rename(temporary.path().c_str(), place.c_str()) != 0) fail("write", file);
+    temporary.keep();
+    flushFolder(folderOf(place));
+}
+
+std::optional<Info> info(const Path& path) { return infoOf(path, true); }
+std::optional<Info> linkInfo(const Path& path) { return infoOf(path, false); }
+bool exists(const Path& path) { return info(path).has_value(); }
+bool isFolder(const Path& path) {
+    auto found = info(path);
+    return found && found->isFolder;
+}
+
+void createFolder(const Path& folder) {
+    if (mkdir(folder.c_str(), privateFolder) == 0) return;
+    int number = errno;
+    if (isFolder(folder)) return;
+    Path parent = folder.parent_path();
+    if (number != ENOENT || parent.empty() || parent == folder) fail("create the folder", folder, number);
+    createFolder(parent);
+    if (mkdir(folder.c_str(), privateFolder) != 0 && !isFolder(folder)) fail("create the folder", folder);
+}
+
+void move(const Path& from, const Path& to) {
+    int number = renameToFreeName(from, to);
+    if (number == EXDEV) {
+        Leftover copied = copyBeside(from, to, 07777);
+        number = renameToFreeName(copied.path(), to);
+        if (number == 0) {
+            copied.keep();
+            files::remove(from);
+        }
+    }
+    if (number != 0) fail("move", number == EEXIST ? to : from, number);
+}
+
+void replace(const Path& from, const Path& to) {
+    if (rename(from.c_str(), to.c_str()) == 0) return;
+    int number = errno;
+    if (number == EXDEV) {
+        Leftover copied = copyBeside(from, to, 07777);
+        replace(copied.path(), to);
+        copied.keep();
+        files::remove(from);
+        return;
+    }
+    // A folder with content and things of another kind can't be overwritten, but can change places.
+    bool occupied = number == ENOTEMPTY || number == EEXIST || number == EISDIR || number == ENOTDIR;
+    if (!occupied || renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) != 0)
+        fail("replace", to, number);
+    files::remove(from);
+}
+
+void copy(const Path& from, const Path& to) {
+    Leftover copied = copyBeside(from, to, privateFolder);
+    if (int number = renameToFreeName(copied.path(), to)) fail("copy to", to, number);
+    copied.keep();
+}
+
+bool remove(const Path& path) {
+    std::error_code failure;
+    auto count = std::filesystem::remove_all(path, failure);
+    if (failure) fail("remove", path, failure.value());
+    return count > 0;
+}
+
+std::vector<Path> list(const Path& folder) {
+    std::error_code failure;
+    std::vector<Path> entries;
+    std::filesystem::directory_iterator next(folder, failure), end;
+    while (!failure && next != end) {
+        entries.push_back(next->path());
+        next.increment(failure);
+    }
+    if (failure) fail("list", folder, failure.value());
+    std::sort(entries.begin(), entries.end(),
+              [](const Path& a, const Path& b) { return a.native() < b.native(); });
+    return entries;
+}
+
+namespace {
+/// False when the visitor wants no more.
+bool walkEntries(const std::vector<Path>& entries,
+                 const std::function<Walk(const Path&, const Info&)>& visitor) {
+    for (const Path& entry : entries) {
+        auto found = linkInfo(entry);
+        if (!found) continue; // removed meanwhile
+        Walk answer = visitor(entry, *found);
+        if (answer == Walk::stop) return false;
+        if (answer == Walk::past || !found->isFolder) continue;
+        std::vector<Path> below;
+        try {
+            below = list(entry);
+        } catch (const FileError&) {
+            continue; // one closed or vanished folder doesn't hide the others
+        }
+        if (!walkEntries(below, visitor)) return false;
+    }
+    return true;
+}
+} // namespace
+
+void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)>& visitor) {
+    walkEntries(list(folder), visitor);
+}
+
+std::optional<std::uint64_t> freeSpace(const Path& folder) {
+    struct statvfs data;
+    if (statvfs(folder.c_str(), &data) != 0) return std::nullopt;
+    return static_cast<std::uint64_t>(data.f_bavail) * data.f_frsize;
+}
+
+std::string expandingTilde(std::string_view path) {
+    if (path == "~" || path.starts_with("~/")) return folders::home().string() + std::string(path.substr(1));
+    return std::string(path);
+}
+
+std::optional<Path> joinedSafely(const Path& folder, std::string_view child) {
+    if (child.find('\0') != child.npos) return std::nullopt;
+    for (std::string_view rest = child;;) {
+        auto component = rest.substr(0, rest.find('/'));
+        if (component.empty() || component == "." || component == "..") return std::nullopt;
+        if (component.size() == rest.size()) return folder / child;
+        rest.remove_prefix(component.size() + 1);
+    }
+}
+
+} // namespace files
+
+File::File(const Path& file, Mode mode) : path_(file) {
+    int flags = O_RDONLY;
+    switch (mode) {
+    case Mode::read:
+        break;
+    case Mode::write:
+        flags = O_WRONLY | O_CREAT;
+        break;
+    case Mode::append:
+        flags = O_WRONLY | O_CREAT | O_APPEND;
+        break;
+    case Mode::create:
+        flags = O_WRONLY | O_CREAT | O_TRUNC;
+        break;
+    }
+    do descriptor_ = open(file.c_str(), flags | O_CLOEXEC, privateFile);
+    while (descriptor_ < 0 && errno == EINTR);
+    if (descriptor_ < 0) fail("open", path_);
+}
+
+File::File(File&& other) noexcept
+    : path_(std::move(other.path_)), descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+File& File::operator=(File&& other) noexcept {
+    std::swap(path_, other.path_);
+    std::swap(descriptor_, other.descriptor_);
+    return *this;
+}
+
+File::~File() {
+    if (descriptor_ >= 0) ::close(descriptor_);
+}
+
+std::size_t File::read(void* buffer, std::size_t size) {
+    std::size_t done = 0;
+    while (done < size) {
+        ssize_t got = ::read(descriptor_, static_cast<char*>(buffer) + done, size - done);
+        if (got == 0) break;
+        if (got > 0)
+            done += static_cast<std::size_t>(got);
+        else if (errno != EINTR)
+            fail("read", path_);
+    }
+    return done;
+}
+
+void File::write(const void* data, std::size_t size) {
+    std::size_t done = 0;
+    while (done < size) {
+        ssize_t put = ::write(descriptor_, static_cast<const char*>(data) + done, size - done);
+        if (put >= 0)
+            done += static_cast<std::size_t>(put);
+        else if (errno != EINTR)
+            fail("write", path_);
+    }
+}
+
+void File::seek(std::uint64_t offset) {
+    if (lseek(descriptor_, static_cast<off_t>(offset), SEEK_SET) < 0) fail("move within", path_);
+}
+
+std::uint64_t File::size() const {
+    struct stat data;
+    if (fstat(descriptor_, &data) != 0) fail("look at", path_);
+    return static_cast<std::uint64_t>(data.st_size);
+}
+
+void File::truncate(std::uint64_t size) {
+    if (ftruncate(descriptor_, static_cast<off_t>(size)) != 0) fail("cut", path_);
+}
+
+void File::flushToDisk() {
+    if (fsync(descriptor_) != 0) fail("write", path_);
+}
+
+void File::close() {
+    int descriptor = std::exchange(descriptor_, -1);
+    if (descriptor >= 0 && ::close(descriptor) != 0 && errno != EINTR) fail("write", path_);
+}
+
+FileLock::FileLock(const Path& file, const std::function<void()>& shouldStop, double pollSeconds) {
+    while (!tryTake(file)) {
+        if (shouldStop) shouldStop();
+        timespec pause{static_cast<time_t>(pollSeconds),
+                       static_cast<long>((pollSeconds - std::floor(pollSeconds)) * 1e9)};
+        nanosleep(&pause, nullptr);
+    }
+}
+
+FileLock::FileLock(FileLock&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+FileLock::~FileLock() {
+    if (descriptor_ >= 0) ::close(descriptor_);
+}
+
+std::optional<FileLock> FileLock::tryLock(const Path& file) {
+    FileLock lock;
+    if (!lock.tryTake(file)) return std::nullopt;
+    return lock;
+}
+
+bool FileLock::tryTake(const Path& file) {
+    int descriptor = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, privateFile);
+    if (descriptor < 0) fail("lock", file);
+    if (flock(descriptor, LOCK_EX | LOCK_NB) == 0) {
+        descriptor_ = descriptor;
+        return true;
+    }
+    int number = errno;
+    ::close(descriptor);
+    if (number != EWOULDBLOCK && number != EINTR) fail("lock", file, number);
+    return false;
+}
+
+TemporaryFolder::TemporaryFolder(std::string_view prefix) {
+    std::string name = (folders::temporary() / prefix).string() + "-XXXXXX";
+    if (!mkdtemp(name.data())) fail("create the folder", name);
+    path_ = name;
+}
+
+TemporaryFolder::TemporaryFolder(TemporaryFolder&& other) noexcept
+    : path_(std::exchange(other.path_, Path())) {}
+
+TemporaryFolder::~TemporaryFolder() {
+    std::error_code ignored; // what can't be removed now, the system clears later
+    if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
+}
+
+MemoryMap::MemoryMap(const Path& file) {
+    int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) fail("open", file);
+    struct stat data;
+    int number = fstat(descriptor, &data) != 0 ? errno : S_ISDIR(data.st_mode) ? EISDIR : 0;
+    if (number == 0 && data.st_size > 0) {
+        size_ = static_cast<std::size_t>(data.st_size);
+        void* address = mmap(nullptr, size_, PROT_READ, MAP_PRIVATE, descriptor, 0);
+        if (address == MAP_FAILED)
+            number = errno;
+        else
+            data_ = static_cast<const std::byte*>(address);
+    }
+    ::close(descriptor);
+    if (number != 0) fail("open", file, number);
+}
+
+MemoryMap::MemoryMap(MemoryMap&& other) noexcept
+    : data_(std::exchange(other.data_, nullptr)), size_(std::exchange(other.size_, 0)) {}
+
+MemoryMap& MemoryMap::operator=(MemoryMap&& other) noexcept {
+    std::swap(data_, other.data_);
+    std::swap(size_, other.size_);
+    return *this;
+}
+
+MemoryMap::~MemoryMap() {
+    if (data_) munmap(const_cast<std::byte*>(data_), size_);
+}
+
+} // namespace platform

@@ -1,0 +1,74 @@
+#include "Platform/System/Folders.h"
+
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+namespace platform::folders {
+namespace {
+
+/// The XDG rules have relative values ignored.
+Path fromVariable(const char* name, const char* otherwiseInHome) {
+    if (auto value = environment::get(name); value && value->starts_with('/')) return *value;
+    return home() / otherwiseInHome;
+}
+
+} // namespace
+
+Path home() {
+    if (auto value = environment::get("HOME"); value && !value->empty()) return *value;
+    char buffer[4096];
+    passwd entry, *found = nullptr;
+    if (getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found) == 0 && found && *found->pw_dir)
+        return found->pw_dir;
+    return "/";
+}
+
+Path applicationSupport() { return fromVariable("XDG_DATA_HOME", ".local/share"); }
+Path configuration() { return fromVariable("XDG_CONFIG_HOME", ".config"); }
+Path caches() { return fromVariable("XDG_CACHE_HOME", ".cache"); }
+
+Path documents() {
+    std::optional<std::string> text;
+    try {
+        text = files::readIfPresent(configuration() / "user-dirs.dirs");
+    } catch (const FileError&) {
+        // a file that can't be read names no folder
+    }
+    // Lines like XDG_DOCUMENTS_DIR="$HOME/Dokumenty"; the last one counts, as for the shell that reads it.
+    constexpr std::string_view key = "XDG_DOCUMENTS_DIR=\"", homeSign = "$HOME";
+    std::optional<Path> result;
+    for (std::string_view rest = text ? *text : std::string_view(); !rest.empty();) {
+        auto line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+        line.remove_prefix(std::min(line.size(), line.find_first_not_of(" \t")));
+        if (!line.starts_with(key)) continue;
+        line.remove_prefix(key.size());
+        bool inHome = line == homeSign || line.starts_with("$HOME/") || line.starts_with("$HOME\"");
+        if (inHome) line.remove_prefix(homeSign.size());
+        std::string value;
+        for (std::size_t i = 0; i < line.size() && line[i] != '"'; ++i) {
+            if (line[i] == '\\' && i + 1 < line.size()) ++i;
+            value += line[i];
+        }
+        if (inHome)
+            result = home().string() + value;
+        else if (value.starts_with('/'))
+            result = value;
+    }
+    return result.value_or(home() / "Documents");
+}
+
+Path temporary() {
+    auto value = environment::get("TMPDIR");
+    return value && value->starts_with('/') ? *value : "/tmp";
+}
+
+Path executable() {
+    std::error_code failure;
+    return std::filesystem::read_symlink("/proc/self/exe", failure);
+}
+
+} // namespace platform::folders

@@ -1,0 +1,86 @@
+#include "Platform/System/Host.h"
+
+#include "Platform/System/Files.h"
+
+#include <charconv>
+#include <sched.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+namespace platform::host {
+namespace {
+
+/// Small files of the kernel; empty when there is none.
+std::string contentOf(const char* file) {
+    try {
+        return files::readIfPresent(file).value_or("");
+    } catch (const FileError&) {
+        return "";
+    }
+}
+
+/// The value of the first line "key <separator> value", without the space around it.
+std::string valueOf(std::string_view text, std::string_view key, char separator) {
+    while (!text.empty()) {
+        auto line = text.substr(0, text.find('\n'));
+        text.remove_prefix(std::min(text.size(), line.size() + 1));
+        auto sign = line.find(separator);
+        if (sign == line.npos || !line.starts_with(key)) continue;
+        if (line.substr(key.size(), sign - key.size()).find_first_not_of(" \t") != line.npos) continue;
+        auto value = line.substr(sign + 1);
+        auto start = value.find_first_not_of(" \t\"'"), end = value.find_last_not_of(" \t\"'");
+        return start == value.npos ? "" : std::string(value.substr(start, end - start + 1));
+    }
+    return "";
+}
+
+std::uint64_t kilobytesInStatus(std::string_view key) {
+    std::string text = valueOf(contentOf("/proc/self/status"), key, ':');
+    std::uint64_t value = 0;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return value * 1024;
+}
+
+} // namespace
+
+int cores() {
+    cpu_set_t set;
+    if (sched_getaffinity(0, sizeof set, &set) == 0) return CPU_COUNT(&set);
+    return std::max(1, static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)));
+}
+
+std::uint64_t physicalMemory() {
+    return static_cast<std::uint64_t>(sysconf(_SC_PHYS_PAGES)) *
+           static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
+}
+std::uint64_t memoryInUse() { return kilobytesInStatus("VmRSS"); }
+std::uint64_t peakMemoryInUse() { return kilobytesInStatus("VmHWM"); }
+
+std::string processor() {
+    std::string name = valueOf(contentOf("/proc/cpuinfo"), "model name", ':');
+    return name.empty() ? "unknown" : name;
+}
+std::string processorVendor() { return valueOf(contentOf("/proc/cpuinfo"), "vendor_id", ':'); }
+std::string processorFamily() { return valueOf(contentOf("/proc/cpuinfo"), "cpu family", ':'); }
+
+std::string architecture() {
+    utsname names;
+    return uname(&names) == 0 ? names.machine : "";
+}
+
+std::string systemName() {
+    for (const char* file : {"/etc/os-release", "/usr/lib/os-release"})
+        if (auto name = valueOf(contentOf(file), "PRETTY_NAME", '='); !name.empty()) return name;
+    return "Linux";
+}
+
+std::string machineModel() {
+    for (const char* file : {"/sys/class/dmi/id/product_name", "/proc/device-tree/model"}) {
+        std::string name = contentOf(file);
+        while (!name.empty() && (name.back() == '\n' || name.back() == '\0')) name.pop_back();
+        if (!name.empty()) return name;
+    }
+    return "";
+}
+
+} // namespace platform::host

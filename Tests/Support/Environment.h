@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/System/Environment.h"
+
+#include <optional>
+#include <string>
+
+namespace tests {
+
+/// Sets a variable of the process environment, or removes it, until the object dies.
+class ScopedEnvironment {
+public:
+    ScopedEnvironment(std::string name, std::optional<std::string> value)
+        : name_(std::move(name)), previous_(platform::environment::get(name_)) {
+        platform::environment::set(name_, value);
+    }
+    ScopedEnvironment(const ScopedEnvironment&) = delete;
+    ~ScopedEnvironment() { platform::environment::set(name_, previous_); }
+
+private:
+    std::string name_;
+    std::optional<std::string> previous_;
+};
+
+/// "Europe/Warsaw", or a rule like "CET-1CEST,M3.5.0,M10.5.0/3".
+class ScopedTimeZone : ScopedEnvironment {
+public:
+    explicit ScopedTimeZone(std::string zone) : ScopedEnvironment("TZ", std::move(zone)) {}
+};
+
+/// The user's languages as the desktop sets them: "pl_PL.UTF-8", or in order of preference "pl:en".
+class ScopedLanguage {
+public:
+    explicit ScopedLanguage(const std::string& languages)
+        : list_("LANGUAGE", languages.find(':') == languages.npos ? std::nullopt : std::optional(languages)),
+          all_("LC_ALL", std::nullopt),
+          messages_("LC_MESSAGES", std::nullopt),
+          base_("LANG", languages.substr(0, languages.find(':'))) {}
+
+private:
+    ScopedEnvironment list_, all_, messages_, base_;
+};
+
+} // namespace tests

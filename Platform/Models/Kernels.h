@@ -110,6 +110,9 @@ public:
     virtual std::vector<Operand> inputs(std::string_view argument) = 0; ///< a tuple
     /// Type alone, without reading the elements.
     virtual TensorType typeOf(std::string_view argument) const = 0;
+    /// Whether the questions below would be answered now. A kernel that can as well read an argument while running
+    /// (where a slice begins, say) should do that when it isn't known, so that it need not be put off.
+    virtual bool isKnown(std::string_view argument) const = 0;
 
     /// Arguments that are needed now.
     virtual Tensor value(std::string_view argument) = 0;
@@ -117,6 +120,12 @@ public:
     virtual std::string text(std::string_view argument) = 0;
     /// A constant as it is stored, without any conversion (compressed weights).
     virtual const Constant& stored(std::string_view argument) = 0;
+
+    /// What `make` works out from an argument alone, such as packed weights. The weights of a model are worked out
+    /// once, however often the operation is prepared; `form` tells apart what different callers make of them.
+    virtual std::shared_ptr<const void>
+    derived(std::string_view argument, const std::string& form,
+            const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
 
     /// The results of a block of `cond` or `while_loop` for the given parameters.
     virtual std::vector<Tensor> runBlock(const std::string& argument,

@@ -28,12 +28,12 @@ enum class Category {
     closePunctuation,
     connectorPunctuation,
     otherPunctuation,
-    initialPunctuation,
-    finalPunctuation,
     mathSymbol,
     currencySymbol,
     modifierSymbol,
     otherSymbol,
+    initialPunctuation,
+    finalPunctuation,
 };
 Category category(char32_t codePoint);
 

@@ -8,7 +8,8 @@
 /// Numbers to and from text, the same in every locale.
 namespace platform::numbers {
 
-/// The shortest digits that read back as the same value: "0.1", "1e+20", "inf", "-inf", "nan".
+/// The shortest digits that read back as the same value: "0.1", "1e+20", "inf", "-inf", "nan". An exponent
+/// appears below 0.0001 and where whole numbers have gaps, above 2^53 (double) or 2^24 (float).
 /// `wholeWithPoint` writes whole values with ".0".
 std::string shortest(double value, bool wholeWithPoint = false);
 std::string shortest(float value, bool wholeWithPoint = false);
@@ -19,8 +20,8 @@ std::string fixed(double value, int decimals);
 /// The whole text must be the number: no blanks, no "+" unless `allowPlus`, no overflow.
 std::optional<std::int64_t> parseInteger(std::string_view text, bool allowPlus = false);
 std::optional<std::uint64_t> parseUnsigned(std::string_view text);
-/// Decimal notation with an optional exponent; no "inf", "nan" or hexadecimal.
-std::optional<double> parseDecimal(std::string_view text);
+/// Decimal notation with an optional exponent; no "inf", "nan", hexadecimal or overflow.
+std::optional<double> parseDecimal(std::string_view text, bool allowPlus = false);
 
 /// The value cut towards zero; nothing when it is not finite or does not fit.
 std::optional<std::int64_t> truncated(double value);

@@ -12,8 +12,8 @@
 
 namespace platform {
 
-/// The pattern is wrong, or a search gave up (stack or time); then the text may hold matches that were not
-/// found.
+/// The pattern is wrong, or a search gave up for lack of stack; then the text may hold matches that were
+/// not found.
 class RegexError : public Error {
 public:
     using Error::Error;
@@ -41,14 +41,16 @@ public:
         std::vector<std::optional<Range>> groups; ///< group 1 first; nothing where a group took no part
     };
 
+    /// The first match at or after the byte `from`. For one match after the other call `all`: each call here
+    /// reads the whole text.
     std::optional<Match> first(std::string_view text, std::size_t from = 0) const;
-    /// All matches from left to right; an empty match is followed by a step of one character.
+    /// All matches from left to right; an empty match is followed by a step of one code point.
     std::vector<Match> all(std::string_view text) const;
     bool matchesWhole(std::string_view text) const;
 
-    /// In the template "$1" stands for a group (as many digits as name an existing one, an absent group is
-    /// empty),
-    /// "\" takes the next character literally, a lone "$" is itself.
+    /// In the template "$1" stands for a group (as many digits as name an existing one; a group that doesn't
+    /// exist or took no part is empty), "$0" for the match, "\" takes the next character literally, and a
+    /// lone "$" is itself.
     std::string replacing(std::string_view text, std::string_view replacement) const;
 
     static std::string escaped(std::string_view literal);

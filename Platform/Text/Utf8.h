@@ -5,7 +5,8 @@
 #include <string_view>
 
 /// Text is UTF-8 everywhere. These functions see code points; for what people call characters see
-/// Characters.h. Ill-formed input is never an error: each bad stretch reads as one U+FFFD.
+/// Characters.h. Ill-formed input is never an error: each bad stretch, which is a byte that can't begin a
+/// code point or a code point broken off early, reads as one U+FFFD.
 namespace platform::utf8 {
 
 constexpr char32_t replacement = 0xFFFD;

@@ -28,6 +28,7 @@ std::vector<std::string_view> lines(std::string_view text);
 /// Pieces between the separator, empty ones included; always at least one.
 std::vector<std::string_view> split(std::string_view text, std::string_view separator);
 std::string joined(const std::vector<std::string>& pieces, std::string_view separator);
+std::string joined(const std::vector<std::string_view>& pieces, std::string_view separator);
 /// Literal, all occurrences, from the left.
 std::string replacing(std::string_view text, std::string_view what, std::string_view with);
 

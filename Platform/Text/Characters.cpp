@@ -1,0 +1,268 @@
+#include "Platform/Text/Characters.h"
+
+#include "Platform/Text/Ascii.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Icu.h"
+#include "Platform/Text/Utf8.h"
+
+#include <unicode/brkiter.h>
+#include <unicode/bytestream.h>
+#include <unicode/edits.h>
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+
+#include <functional>
+#include <memory>
+
+namespace platform::text {
+
+namespace {
+
+bool isCrLf(std::string_view text, std::size_t at) {
+    return text[at] == '\r' && at + 1 < text.size() && text[at + 1] == '\n';
+}
+
+/// Decides between neighbouring code points by the rules GB3 to GB13 of Unicode's text segmentation (UAX
+/// #29). ICU's own iterator knows them too, but costs more to set up than most texts take to read.
+class ClusterRules {
+public:
+    explicit ClusterRules(char32_t first) { take(first, breakOf(first)); }
+
+    /// Takes `next` in if it belongs to the cluster.
+    bool joins(char32_t next) {
+        if (last_ < 0x300 && next < 0x300 && next != '\n') return false;
+        const auto nextBreak = breakOf(next);
+        if (!holds(next, nextBreak)) return false;
+        take(next, nextBreak);
+        return true;
+    }
+
+private:
+    static int breakOf(char32_t codePoint) {
+        return u_getIntPropertyValue(static_cast<UChar32>(codePoint), UCHAR_GRAPHEME_CLUSTER_BREAK);
+    }
+    static bool isPictograph(char32_t codePoint) {
+        return u_hasBinaryProperty(static_cast<UChar32>(codePoint), UCHAR_EXTENDED_PICTOGRAPHIC);
+    }
+
+    bool holds(char32_t next, int nextBreak) const {
+        if (lastBreak_ == U_GCB_CR) return nextBreak == U_GCB_LF;
+        if (lastBreak_ == U_GCB_CONTROL || lastBreak_ == U_GCB_LF) return false;
+        switch (nextBreak) {
+        case U_GCB_CONTROL:
+        case U_GCB_CR:
+        case U_GCB_LF:
+            return false;
+        case U_GCB_EXTEND:
+        case U_GCB_ZWJ:
+        case U_GCB_SPACING_MARK:
+            return true;
+        case U_GCB_L:
+        case U_GCB_LV:
+        case U_GCB_LVT:
+            if (lastBreak_ == U_GCB_L) return true;
+            break;
+        case U_GCB_V:
+            if (lastBreak_ == U_GCB_L || lastBreak_ == U_GCB_LV || lastBreak_ == U_GCB_V) return true;
+            break;
+        case U_GCB_T:
+            if (lastBreak_ == U_GCB_LV || lastBreak_ == U_GCB_V || lastBreak_ == U_GCB_LVT ||
+                lastBreak_ == U_GCB_T)
+                return true;
+            break;
+        case U_GCB_REGIONAL_INDICATOR:
+            if (halfFlag_) return true;
+            break;
+        default:
+            break;
+        }
+        return lastBreak_ == U_GCB_PREPEND || (emoji_ == Emoji::awaitsNext && isPictograph(next));
+    }
+
+    void take(char32_t next, int nextBreak) {
+        halfFlag_ = nextBreak == U_GCB_REGIONAL_INDICATOR && !halfFlag_;
+        if (emoji_ == Emoji::open && nextBreak == U_GCB_ZWJ)
+            emoji_ = Emoji::awaitsNext;
+        else if (emoji_ != Emoji::open || nextBreak != U_GCB_EXTEND)
+            emoji_ = isPictograph(next) ? Emoji::open : Emoji::none;
+        last_ = next;
+        lastBreak_ = nextBreak;
+    }
+
+    enum class Emoji { none, open, awaitsNext };
+    char32_t last_ = 0;
+    int lastBreak_ = U_GCB_OTHER;
+    bool halfFlag_ = false;
+    Emoji emoji_ = Emoji::none;
+};
+
+std::size_t characterEnd(std::string_view text, std::size_t begin) {
+    const auto isPlain = [&](std::size_t at) { return static_cast<unsigned char>(text[at]) < 0x80; };
+    if (isPlain(begin) && (begin + 1 == text.size() || isPlain(begin + 1)))
+        return begin + (isCrLf(text, begin) ? 2 : 1);
+
+    std::size_t end = begin;
+    ClusterRules cluster(utf8::next(text, end));
+    for (std::size_t after = end; after < text.size(); end = after)
+        if (!cluster.joins(utf8::next(text, after))) break;
+    return end;
+}
+
+std::size_t prefixEnd(std::string_view text, std::size_t count) {
+    std::size_t end = 0;
+    for (; count > 0 && end < text.size(); --count) end = characterEnd(text, end);
+    return end;
+}
+
+std::size_t suffixBegin(std::string_view text, std::size_t count) {
+    // Between two ASCII bytes always lies a break, but for CR LF. Walk back over as many such breaks as
+    // characters are wanted and count forward from there.
+    std::size_t begin = text.size();
+    for (std::size_t breaks = 0; begin > 0 && breaks < count;) {
+        --begin;
+        if (begin > 0 && static_cast<unsigned char>(text[begin - 1]) < 0x80 &&
+            static_cast<unsigned char>(text[begin]) < 0x80 && !isCrLf(text, begin - 1))
+            ++breaks;
+    }
+    const std::string_view tail = text.substr(begin);
+    const std::size_t there = characterCount(tail);
+    return begin + (there > count ? prefixEnd(tail, there - count) : 0);
+}
+
+const icu::Normalizer2& composer() {
+    static const icu::Normalizer2* const instance = [] {
+        UErrorCode status = U_ZERO_ERROR;
+        auto* normalizer = icu::Normalizer2::getNFCInstance(status);
+        unicode::check(status);
+        return normalizer;
+    }();
+    return *instance;
+}
+
+bool isComposed(std::string_view text) {
+    if (isAscii(text)) return true;
+    UErrorCode status = U_ZERO_ERROR;
+    return utf8::isValid(text) && composer().isNormalizedUTF8(unicode::piece(text), status) &&
+           U_SUCCESS(status);
+}
+
+/// The text in NFC, copied to `storage` only if it had another form.
+std::string_view composed(std::string_view text, std::string& storage) {
+    if (isComposed(text)) return text;
+    storage = nfc(text);
+    return storage;
+}
+
+} // namespace
+
+std::vector<std::string_view> characters(std::string_view text) {
+    std::vector<std::string_view> result;
+    result.reserve(text.size());
+    for (std::size_t begin = 0, end; begin < text.size(); begin = end) {
+        end = characterEnd(text, begin);
+        result.push_back(text.substr(begin, end - begin));
+    }
+    return result;
+}
+
+std::size_t characterCount(std::string_view text) {
+    std::size_t count = 0;
+    for (std::size_t at = 0; at < text.size(); at = characterEnd(text, at)) ++count;
+    return count;
+}
+
+std::string_view prefix(std::string_view text, std::size_t count) {
+    return text.substr(0, prefixEnd(text, count));
+}
+std::string_view suffix(std::string_view text, std::size_t count) {
+    return text.substr(suffixBegin(text, count));
+}
+std::string_view droppingFirst(std::string_view text, std::size_t count) {
+    return text.substr(prefixEnd(text, count));
+}
+std::string_view droppingLast(std::string_view text, std::size_t count) {
+    return text.substr(0, suffixBegin(text, count));
+}
+
+bool equal(std::string_view a, std::string_view b) {
+    if (a == b) return true;
+    if (isAscii(a) && isAscii(b)) return false;
+    std::string composedA, composedB;
+    return composed(a, composedA) == composed(b, composedB);
+}
+
+std::size_t hash(std::string_view text) {
+    std::string storage;
+    return std::hash<std::string_view>()(composed(text, storage));
+}
+
+std::vector<std::string_view> occurrences(std::string_view text, std::string_view what) {
+    std::vector<std::string_view> found;
+    if (what.empty()) return found;
+    std::string composedWhat, composedText;
+    what = composed(what, composedWhat);
+
+    // Both in one form, equal stretches have equal bytes. `edits` leads back to the text as it was.
+    std::string_view searched = text;
+    icu::Edits edits;
+    UErrorCode status = U_ZERO_ERROR;
+    if (!isComposed(text)) {
+        icu::StringByteSink<std::string> sink(&composedText);
+        composer().normalizeUTF8(0, unicode::piece(text), sink, &edits, status);
+        searched = composedText;
+    }
+    auto edit = edits.getFineIterator();
+    const auto original = [&](std::size_t at) {
+        if (searched.data() == text.data()) return at;
+        return static_cast<std::size_t>(
+            edit.sourceIndexFromDestinationIndex(static_cast<std::int32_t>(at), status));
+    };
+
+    for (std::size_t at = 0; (at = searched.find(what, at)) != std::string_view::npos;) {
+        const std::size_t end = at + what.size();
+        std::size_t after = end;
+        if (end < searched.size() && codepoints::isMark(utf8::next(searched, after))) {
+            ++at;
+            continue;
+        }
+        const std::size_t begin = original(at);
+        found.push_back(text.substr(begin, original(end) - begin));
+        at = end;
+    }
+    unicode::check(status);
+    return found;
+}
+
+std::string replacingEquivalent(std::string_view text, std::string_view what, std::string_view with) {
+    std::string result;
+    const char* rest = text.data();
+    for (std::string_view found : occurrences(text, what)) {
+        result.append(rest, found.data());
+        result += with;
+        rest = found.data() + found.size();
+    }
+    result.append(rest, text.data() + text.size());
+    return result;
+}
+
+std::vector<std::string_view> sentences(std::string_view text) {
+    UErrorCode status = U_ZERO_ERROR;
+    std::unique_ptr<icu::BreakIterator> breaks(
+        icu::BreakIterator::createSentenceInstance(icu::Locale::getRoot(), status));
+    unicode::check(status);
+    std::unique_ptr<UText, decltype(&utext_close)> source(
+        utext_openUTF8(nullptr, text.data(), unicode::length(text), &status), &utext_close);
+    unicode::check(status);
+    breaks->setText(source.get(), status);
+    unicode::check(status);
+
+    std::vector<std::string_view> result;
+    auto begin = static_cast<std::size_t>(breaks->first());
+    for (std::int32_t end; (end = breaks->next()) != icu::BreakIterator::DONE;
+         begin = static_cast<std::size_t>(end))
+        result.push_back(text.substr(begin, static_cast<std::size_t>(end) - begin));
+    return result;
+}
+
+} // namespace platform::text

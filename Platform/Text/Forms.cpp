@@ -1,0 +1,145 @@
+#include "Platform/Text/Forms.h"
+
+#include "Platform/Text/Ascii.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Icu.h"
+#include "Platform/Text/Utf8.h"
+
+#include <unicode/bytestream.h>
+#include <unicode/casemap.h>
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+
+#include <algorithm>
+#include <array>
+
+namespace platform::text {
+
+namespace {
+
+/// Runs one of ICU's maps over the text, well-formed first: not all of them see to that.
+template<class Map>
+std::string mapped(std::string_view text, Map map) {
+    std::string repaired;
+    if (!utf8::isValid(text)) text = repaired = utf8::repaired(text);
+    std::string result;
+    result.reserve(text.size());
+    icu::StringByteSink<std::string> sink(&result);
+    UErrorCode status = U_ZERO_ERROR;
+    map(unicode::piece(text), sink, status);
+    unicode::check(status);
+    return result;
+}
+
+using Form = const icu::Normalizer2* (*)(UErrorCode&);
+
+std::string normalized(std::string_view text, Form form) {
+    if (isAscii(text)) return std::string(text);
+    return mapped(text, [form](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
+        if (const icu::Normalizer2* normalizer = form(status))
+            normalizer->normalizeUTF8(0, source, sink, nullptr, status);
+    });
+}
+
+char asciiLower(char byte) { return byte >= 'A' && byte <= 'Z' ? static_cast<char>(byte + 32) : byte; }
+char asciiUpper(char byte) { return byte >= 'a' && byte <= 'z' ? static_cast<char>(byte - 32) : byte; }
+
+std::string mappedAscii(std::string_view text, char (*map)(char)) {
+    std::string result(text);
+    std::transform(result.begin(), result.end(), result.begin(), map);
+    return result;
+}
+
+std::string decomposedWithoutMarks(std::string_view text) {
+    const std::string decomposed = nfd(text);
+    std::string result;
+    result.reserve(decomposed.size());
+    for (std::size_t at = 0; at < decomposed.size();) {
+        const char32_t codePoint = utf8::next(decomposed, at);
+        if (codepoints::category(codePoint) != codepoints::Category::nonspacingMark)
+            utf8::append(result, codePoint);
+    }
+    return result;
+}
+
+/// Full-width and half-width forms become the ordinary ones.
+std::string withOrdinaryWidth(std::string_view text) {
+    std::string result;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t begin = at;
+        const char32_t codePoint = utf8::next(text, at);
+        const auto type = u_getIntPropertyValue(static_cast<UChar32>(codePoint), UCHAR_DECOMPOSITION_TYPE);
+        if (type == U_DT_WIDE || type == U_DT_NARROW)
+            result += nfkd(text.substr(begin, at - begin));
+        else
+            utf8::append(result, codePoint);
+    }
+    return result;
+}
+
+std::string folded(std::string_view text) {
+    return nfc(mapped(decomposedWithoutMarks(withOrdinaryWidth(text)),
+                      [](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
+                          icu::CaseMap::utf8Fold(0, source, sink, nullptr, status);
+                      }));
+}
+
+/// Latin letters, each folded once: they are nearly all that the search ever sees.
+constexpr char32_t latinEnd = 0x250;
+const std::array<std::string, latinEnd>& foldedLatin() {
+    static const auto table = [] {
+        std::array<std::string, latinEnd> result;
+        for (char32_t codePoint = 0; codePoint < latinEnd; ++codePoint) {
+            std::string letter;
+            utf8::append(letter, codePoint);
+            result[codePoint] = folded(letter);
+        }
+        return result;
+    }();
+    return table;
+}
+
+} // namespace
+
+std::string nfc(std::string_view text) { return normalized(text, icu::Normalizer2::getNFCInstance); }
+std::string nfd(std::string_view text) { return normalized(text, icu::Normalizer2::getNFDInstance); }
+std::string nfkc(std::string_view text) { return normalized(text, icu::Normalizer2::getNFKCInstance); }
+std::string nfkd(std::string_view text) { return normalized(text, icu::Normalizer2::getNFKDInstance); }
+
+std::string lowercased(std::string_view text) {
+    if (isAscii(text)) return mappedAscii(text, asciiLower);
+    return mapped(text, [](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
+        icu::CaseMap::utf8ToLower("", 0, source, sink, nullptr, status);
+    });
+}
+
+std::string uppercased(std::string_view text) {
+    if (isAscii(text)) return mappedAscii(text, asciiUpper);
+    return mapped(text, [](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
+        icu::CaseMap::utf8ToUpper("", 0, source, sink, nullptr, status);
+    });
+}
+
+std::string foldedForSearch(std::string_view text) {
+    if (isAscii(text)) return mappedAscii(text, asciiLower);
+    const auto& latin = foldedLatin();
+    std::string result;
+    result.reserve(text.size());
+    for (std::size_t at = 0; at < text.size();) {
+        // A stretch of other letters is folded as one: Hangul syllables come together only there.
+        const std::size_t begin = at;
+        std::size_t end = at;
+        char32_t codePoint = 0;
+        while (at < text.size() && (codePoint = utf8::next(text, at)) >= latinEnd) end = at;
+        if (end > begin) result += folded(text.substr(begin, end - begin));
+        if (codePoint < latinEnd) result += latin[codePoint];
+    }
+    return result;
+}
+
+std::string withoutMarks(std::string_view text) {
+    if (isAscii(text)) return std::string(text);
+    return nfc(decomposedWithoutMarks(text));
+}
+
+} // namespace platform::text

@@ -1,0 +1,191 @@
+#include "Platform/Text/Regex.h"
+
+#include "Platform/Text/Ascii.h"
+#include "Platform/Text/Icu.h"
+#include "Platform/Text/Utf8.h"
+
+#include <unicode/regex.h>
+#include <unicode/utf16.h>
+
+#include <algorithm>
+
+namespace platform {
+
+namespace {
+
+/// The text as ICU searches it fastest, and the way back from its units to bytes.
+class SearchedText {
+public:
+    explicit SearchedText(std::string_view text) : size_(text.size()) {
+        text::unicode::length(text);
+        units_.reserve(text.size());
+        if (text::isAscii(text)) {
+            units_.assign(text.begin(), text.end());
+        } else {
+            bytes_.reserve(text.size() + 1);
+            for (std::size_t at = 0; at < text.size();) {
+                const auto begin = static_cast<std::uint32_t>(at);
+                const char32_t codePoint = utf8::next(text, at);
+                bytes_.push_back(begin);
+                if (codePoint > 0xFFFF) {
+                    bytes_.push_back(begin);
+                    units_.push_back(U16_LEAD(codePoint));
+                    units_.push_back(U16_TRAIL(codePoint));
+                } else {
+                    units_.push_back(static_cast<char16_t>(codePoint));
+                }
+            }
+            bytes_.push_back(static_cast<std::uint32_t>(size_));
+        }
+        alias_.setTo(false, units_.data(), static_cast<std::int32_t>(units_.size()));
+    }
+    SearchedText(const SearchedText&) = delete;
+
+    const icu::UnicodeString& units() const { return alias_; }
+    std::size_t byteAt(std::int32_t unit) const {
+        return bytes_.empty() ? static_cast<std::size_t>(unit) : bytes_[static_cast<std::size_t>(unit)];
+    }
+    std::int32_t unitAt(std::size_t byte) const {
+        if (bytes_.empty()) return static_cast<std::int32_t>(std::min(byte, size_));
+        auto unit = std::lower_bound(bytes_.begin(), bytes_.end() - 1, byte);
+        return static_cast<std::int32_t>(unit - bytes_.begin());
+    }
+
+private:
+    std::size_t size_;
+    std::u16string units_;
+    std::vector<std::uint32_t> bytes_; ///< where each unit's code point begins; empty for ASCII
+    icu::UnicodeString alias_;
+};
+
+void check(UErrorCode status) {
+    if (status == U_REGEX_STACK_OVERFLOW)
+        throw RegexError("The text is too long for this regular expression");
+    if (U_FAILURE(status)) throw RegexError(u_errorName(status));
+}
+
+std::uint32_t flags(Regex::Options options) {
+    std::uint32_t result = 0;
+    if (options.ignoreCase) result |= UREGEX_CASE_INSENSITIVE;
+    if (options.multiline) result |= UREGEX_MULTILINE;
+    if (options.dotMatchesAll) result |= UREGEX_DOTALL;
+    return result;
+}
+
+} // namespace
+
+struct Regex::Compiled {
+    std::unique_ptr<const icu::RegexPattern> pattern;
+
+    std::unique_ptr<icu::RegexMatcher> matcher(const SearchedText& text) const {
+        UErrorCode status = U_ZERO_ERROR;
+        std::unique_ptr<icu::RegexMatcher> result(pattern->matcher(text.units(), status));
+        check(status);
+        return result;
+    }
+};
+
+Regex::Regex(std::string_view pattern) : Regex(pattern, Options{}) {}
+
+Regex::Regex(std::string_view pattern, Options options) {
+    UErrorCode status = U_ZERO_ERROR;
+    UParseError where{};
+    std::unique_ptr<const icu::RegexPattern> compiled(icu::RegexPattern::compile(
+        icu::UnicodeString::fromUTF8(text::unicode::piece(pattern)), flags(options), where, status));
+    if (U_FAILURE(status))
+        throw RegexError("Invalid regular expression (" + std::string(u_errorName(status)) +
+                         "): " + std::string(pattern));
+    compiled_ = std::make_shared<Compiled>(Compiled{std::move(compiled)});
+}
+
+namespace {
+
+Regex::Match currentMatch(const icu::RegexMatcher& matcher, const SearchedText& text) {
+    UErrorCode status = U_ZERO_ERROR;
+    const auto range = [&](std::int32_t group) -> std::optional<Regex::Range> {
+        const std::int32_t begin = matcher.start(group, status), end = matcher.end(group, status);
+        check(status);
+        if (begin < 0) return std::nullopt;
+        return Regex::Range{text.byteAt(begin), text.byteAt(end)};
+    };
+    Regex::Match match{*range(0), {}};
+    match.groups.reserve(static_cast<std::size_t>(matcher.groupCount()));
+    for (std::int32_t group = 1; group <= matcher.groupCount(); ++group) match.groups.push_back(range(group));
+    return match;
+}
+
+} // namespace
+
+std::optional<Regex::Match> Regex::first(std::string_view text, std::size_t from) const {
+    if (from > text.size()) return std::nullopt;
+    const SearchedText searched(text);
+    auto matcher = compiled_->matcher(searched);
+    UErrorCode status = U_ZERO_ERROR;
+    const bool found = matcher->find(searched.unitAt(from), status);
+    check(status);
+    if (!found) return std::nullopt;
+    return currentMatch(*matcher, searched);
+}
+
+std::vector<Regex::Match> Regex::all(std::string_view text) const {
+    const SearchedText searched(text);
+    auto matcher = compiled_->matcher(searched);
+    std::vector<Match> matches;
+    UErrorCode status = U_ZERO_ERROR;
+    while (matcher->find(status)) matches.push_back(currentMatch(*matcher, searched));
+    check(status);
+    return matches;
+}
+
+bool Regex::matchesWhole(std::string_view text) const {
+    const SearchedText searched(text);
+    UErrorCode status = U_ZERO_ERROR;
+    const bool matches = compiled_->matcher(searched)->matches(status);
+    check(status);
+    return matches;
+}
+
+std::string Regex::replacing(std::string_view text, std::string_view replacement) const {
+    const auto isDigit = [&](std::size_t at) {
+        return at < replacement.size() && replacement[at] >= '0' && replacement[at] <= '9';
+    };
+    std::string result;
+    std::size_t rest = 0;
+    for (const Match& match : all(text)) {
+        result += text.substr(rest, match.range.begin - rest);
+        rest = match.range.end;
+        for (std::size_t at = 0; at < replacement.size();) {
+            const char byte = replacement[at++];
+            if (byte == '\\' && at < replacement.size()) {
+                result += replacement[at++];
+            } else if (byte == '$' && isDigit(at)) {
+                auto group = static_cast<std::size_t>(replacement[at++] - '0');
+                while (isDigit(at)) {
+                    const std::size_t longer = group * 10 + static_cast<std::size_t>(replacement[at] - '0');
+                    if (longer > match.groups.size()) break;
+                    group = longer;
+                    ++at;
+                }
+                if (group == 0)
+                    result += match.range.in(text);
+                else if (group <= match.groups.size() && match.groups[group - 1])
+                    result += match.groups[group - 1]->in(text);
+            } else {
+                result += byte;
+            }
+        }
+    }
+    result += text.substr(rest);
+    return result;
+}
+
+std::string Regex::escaped(std::string_view literal) {
+    std::string result;
+    for (char byte : literal) {
+        if (std::string_view("\\*?+[](){}^$|./").find(byte) != std::string_view::npos) result += '\\';
+        result += byte;
+    }
+    return result;
+}
+
+} // namespace platform

@@ -1,0 +1,68 @@
+#include "Platform/Text/Regex.h"
+
+#include <gmock/gmock.h>
+
+using platform::Regex;
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> found(const Regex& regex, std::string_view text) {
+    std::vector<std::string> result;
+    for (const auto& match : regex.all(text)) result.emplace_back(match.range.in(text));
+    return result;
+}
+
+TEST(RegexTests, RangesAreBytesOfTheSearchedText) {
+    // One, two, three and four bytes, and a byte that is no UTF-8.
+    const std::string text = "zażółć 中文 😀x \xFFx";
+    EXPECT_THAT(found(Regex("\\w+"), text), ElementsAre("zażółć", "中文", "x", "x"));
+    EXPECT_THAT(found(Regex("😀|\uFFFD"), text), ElementsAre("😀", "\xFF"));
+    EXPECT_THAT(
+        found(Regex("'s| ?\\p{L}+| ?\\p{N}+| ?[^\\s\\p{L}\\p{N}]+|\\s+(?!\\S)|\\s+"), "it's  ok 12! "),
+        ElementsAre("it", "'s", " ", " ok", " 12", "!", " "));
+
+    const auto match = Regex("(x)|(ł)(y)?").first(text);
+    ASSERT_TRUE(match);
+    EXPECT_EQ(match->range.in(text), "ł");
+    EXPECT_FALSE(match->groups[0]);
+    EXPECT_EQ(match->groups[1]->in(text), "ł");
+    EXPECT_FALSE(match->groups[2]);
+    EXPECT_EQ(Regex("x").first(text, match->range.end)->range.begin, text.find('x'));
+    EXPECT_FALSE(Regex("x").first(text, text.size()));
+}
+
+TEST(RegexTests, StepsOnPastEmptyMatches) {
+    const std::string text = "ąbaab";
+    std::vector<std::size_t> begins;
+    for (const auto& match : Regex("a*").all(text)) begins.push_back(match.range.begin);
+    EXPECT_THAT(begins, ElementsAre(0, 2, 3, 5, 6));
+    EXPECT_EQ(Regex("").replacing("ąb", "-"), "-ą-b-");
+}
+
+TEST(RegexTests, ExpandsTemplates) {
+    struct Row {
+        const char *pattern, *text, *with, *expected;
+    };
+    for (const Row& row :
+         {Row{"\\s(\\.|n't)", "do n't .", "$1", "don't."}, Row{"(a)(b)?", "ab a", "[$2$1]", "[ba] [a]"},
+          Row{"a", "cat", "$", "c$t"}, Row{"a", "cat now", "$ 5 \\$1 \\\\ \\", "c$ 5 $1 \\ \\t now"},
+          Row{"(a)", "cat", "$12", "ca2t"}, Row{"a", "cat", "<$0$7>", "c<a>t"}})
+        EXPECT_EQ(Regex(row.pattern).replacing(row.text, row.with), row.expected) << row.with;
+}
+
+TEST(RegexTests, GivingUpIsNotTheSameAsNoMatch) {
+    EXPECT_THROW(Regex("(a|b)*c").all(std::string(5'000'000, 'a')), platform::RegexError);
+    EXPECT_THROW(Regex("(").all("a"), platform::RegexError);
+}
+
+TEST(RegexTests, OptionsAndEscaping) {
+    EXPECT_TRUE(Regex("ŁÓDŹ.x", {.ignoreCase = true, .dotMatchesAll = true}).matchesWhole("łódź\nX"));
+    EXPECT_FALSE(Regex("a").matchesWhole("ab"));
+    EXPECT_THAT(found(Regex("^.", {.multiline = true}), "ab\ncd"), ElementsAre("a", "c"));
+    const std::string special = "<|a|>.*+?[x](y){2}^$\\/-#&~ ";
+    EXPECT_TRUE(Regex(Regex::escaped(special)).matchesWhole(special));
+    EXPECT_TRUE(Regex("[" + Regex::escaped("]") + "]").matchesWhole("]"));
+}
+
+} // namespace

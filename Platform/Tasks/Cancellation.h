@@ -24,7 +24,7 @@ public:
     void cancel() const;
     bool isCancelled() const;
 
-    /// The flag of the running task; on a thread without a task, one that nobody sets.
+    /// The flag of the running task; on a thread without a task, one that nobody can set.
     static Cancellation current();
 
 private:
@@ -47,7 +47,8 @@ private:
 };
 
 /// Calls `onCancel` once if the flag is set while this lives, at once if it is set already; on the thread
-/// that cancels. The destructor waits for a running call (unless it runs on that very thread).
+/// that cancels. The destructor waits for a running call (unless it runs on that very thread), so hold no
+/// lock that `onCancel` takes. `onCancel` must not throw.
 class CancellationHandler {
 public:
     explicit CancellationHandler(std::function<void()> onCancel,
@@ -56,6 +57,7 @@ public:
     ~CancellationHandler();
 
 private:
+    friend class Cancellation;
     struct Entry;
     std::shared_ptr<Cancellation::State> state_;
     std::shared_ptr<Entry> entry_;

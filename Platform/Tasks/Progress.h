@@ -32,7 +32,7 @@ public:
     void setThroughput(std::optional<double> bytesPerSecond);
 
     /// Called after each change of this counter or one below it, on the thread that changed it, with no lock
-    /// held.
+    /// held. Takes the place of the observer before; an empty one ends it.
     void onChange(std::function<void(const Progress&)> observer);
 
 private:

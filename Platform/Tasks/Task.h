@@ -2,6 +2,8 @@
 
 #include "Platform/Tasks/Cancellation.h"
 
+#include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <exception>
 #include <functional>
@@ -73,7 +75,7 @@ public:
     /// False when the time is over first.
     bool waitFor(double seconds) const {
         std::unique_lock lock(state_->mutex);
-        return state_->changed.wait_for(lock, std::chrono::duration<double>(seconds),
+        return state_->changed.wait_for(lock, std::chrono::duration<double>(std::min(seconds, 1e9)),
                                         [&] { return state_->finished; });
     }
     /// Waits, then gives the result (a copy each time) or rethrows.
@@ -148,8 +150,9 @@ private:
     std::vector<Task<T>> tasks_;
 };
 
-/// Runs body(0) … body(count - 1) on at most `width` threads, the caller's among them; returns when all ended
-/// and throws the first failure. For arithmetic, not for waits.
+/// Runs body(0) … body(count - 1) on at most `width` threads, the caller's among them; returns when all
+/// ended. After a failure no further call begins, and the first one is thrown. For arithmetic, not for waits:
+/// beside the caller's there are as many threads as cores, shared by all. Calls may nest.
 void parallelFor(std::size_t count, std::size_t width, const std::function<void(std::size_t)>& body);
 
 } // namespace platform

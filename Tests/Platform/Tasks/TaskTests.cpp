@@ -1,0 +1,86 @@
+#include "Platform/Tasks/Stream.h"
+#include "Platform/Tasks/Task.h"
+
+#include <atomic>
+#include <gmock/gmock.h>
+#include <numeric>
+#include <stdexcept>
+
+using namespace platform;
+using testing::ElementsAre;
+
+TEST(Task, GivesItsResultOrThrowsItsFailure) {
+    Task<std::string> word([] { return std::string("done"); });
+    EXPECT_EQ(word.value(), "done");
+    EXPECT_EQ(word.value(), "done");
+    Task<> broken([] { throw std::logic_error("broken"); });
+    broken.wait();
+    EXPECT_THROW(broken.value(), std::logic_error);
+}
+
+TEST(Task, CancellingReachesEveryWaitBelowIt) {
+    Stream<int> never;
+    Stream<bool> started;
+    Task<int> outer([&] {
+        TaskGroup<int> group;
+        group.add([&] { // a wait in a task in a group in a task
+            started.push(true);
+            return never.next().value_or(0);
+        });
+        group.add([&] {
+            started.push(true);
+            sleepSeconds(1e12);
+            return 0;
+        });
+        group.results();
+        return 0;
+    });
+    started.next();
+    started.next();
+    outer.cancel();
+    EXPECT_THROW(outer.value(), CancellationError);
+}
+
+TEST(TaskGroup, ReturnsInTheOrderOfAddingAndNests) {
+    TaskGroup<int> group;
+    for (int i = 0; i < 20; ++i)
+        group.add([i] {
+            TaskGroup<int> inner;
+            for (int k = 0; k < 5; ++k) inner.add([=] { return i * k; });
+            auto values = inner.results();
+            return std::accumulate(values.begin(), values.end(), 0);
+        });
+    auto sums = group.results();
+    ASSERT_EQ(sums.size(), 20u);
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(sums[static_cast<std::size_t>(i)], i * 10);
+}
+
+TEST(TaskGroup, ThrowsTheFirstFailureAfterAllHaveEnded) {
+    std::atomic<int> ended = 0;
+    TaskGroup<> group;
+    for (int i = 0; i < 3; ++i)
+        group.add([&] {
+            try {
+                sleepSeconds(1e6);
+            } catch (const CancellationError&) {
+                ++ended;
+                throw;
+            }
+        });
+    group.add([] { throw std::out_of_range("first"); });
+    EXPECT_THROW(group.results(), std::out_of_range);
+    EXPECT_EQ(ended, 3);
+}
+
+TEST(ParallelFor, VisitsEachIndexOnceAlsoWhenNested) {
+    std::vector<std::atomic<int>> visits(64 * 64);
+    parallelFor(64, 8, [&](std::size_t row) {
+        parallelFor(64, 8, [&](std::size_t column) { ++visits[row * 64 + column]; });
+    });
+    for (auto& count : visits) ASSERT_EQ(count, 1);
+    EXPECT_THROW(parallelFor(100, 4,
+                             [](std::size_t i) {
+                                 if (i == 50) throw std::logic_error("50");
+                             }),
+                 std::logic_error);
+}

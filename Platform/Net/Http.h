@@ -67,11 +67,9 @@ struct HttpRequest {
     std::string body;
 
     double silenceSeconds = 60; ///< the longest wait without a byte; never the total time
-    /// What to do with a redirect. Followed requests lose "Authorization" when scheme, host or port change.
+    /// Followed requests lose "Authorization" when scheme, host or port change. Whoever sends a secret in
+    /// another header asks for the redirect itself.
     enum class Redirects { follow, handBack } redirects = Redirects::follow;
-    /// Decides each redirect in place of `redirects`: the address to go on with, or nothing to get the
-    /// redirect itself as the answer. Gets the redirect answer and the address of the request it answers.
-    std::function<std::optional<std::string>(const HttpResponse&, const std::string& from)> decideRedirect;
     int maximumRedirects = 20;
     /// Asks for and undoes gzip. Leave it off where sizes or ranges count.
     bool acceptCompressed = false;

@@ -68,8 +68,13 @@ struct Connection {
 
     std::optional<HttpServer::Request> readRequest() {
         std::size_t headEnd;
-        while ((headEnd = received.find("\r\n\r\n")) == std::string::npos)
+        while ((headEnd = received.find("\r\n\r\n")) == std::string::npos) {
             if (!receive()) return std::nullopt;
+            if (received[0] < 'A' || received[0] > 'Z') { // a client that wants a secure connection
+                send("HTTP/1.1 400 Bad Request\r\n\r\n");
+                return std::nullopt;
+            }
+        }
 
         HttpServer::Request request;
         std::size_t lineStart = received.find("\r\n") + 2;

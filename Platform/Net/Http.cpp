@@ -1,0 +1,407 @@
+#include "Platform/Net/Http.h"
+
+#include "Platform/Net/Url.h"
+#include "Platform/System/Date.h"
+#include "Platform/Tasks/Cancellation.h"
+
+#include <curl/curl.h>
+#include <fcntl.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cmath>
+#include <mutex>
+
+namespace platform {
+
+namespace {
+
+using Case = HttpError::Case;
+
+/// A redirect's own body is read to keep the connection, unless it is longer than this.
+constexpr std::size_t longestIgnoredBody = 64 * 1024;
+
+bool sameName(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && curl_strnequal(a.data(), b.data(), a.size());
+}
+
+std::string_view trimmed(std::string_view text) {
+    const auto begin = text.find_first_not_of(" \t\r\n");
+    if (begin == std::string_view::npos) return {};
+    return text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
+}
+
+std::string_view describe(Case kind) {
+    switch (kind) {
+    case Case::cancelled:
+        return "The request was cancelled.";
+    case Case::stopped:
+        return "The request was stopped.";
+    case Case::timedOut:
+        return "The server did not answer in time.";
+    case Case::hostNotFound:
+        return "The server was not found.";
+    case Case::refused:
+        return "The server refused the connection.";
+    case Case::connectionLost:
+        return "The connection was lost.";
+    case Case::offline:
+        return "There is no network connection.";
+    case Case::tls:
+        return "No secure connection could be made.";
+    case Case::certificate:
+        return "The server's certificate is not trusted.";
+    case Case::badAddress:
+        return "The address is not usable.";
+    case Case::tooManyRedirects:
+        return "The server redirects without end.";
+    case Case::badAnswer:
+        return "The server's answer makes no sense.";
+    case Case::other:
+        break;
+    }
+    return "The request failed.";
+}
+
+HttpError failure(Case kind, std::string_view detail = "") {
+    std::string text(describe(kind));
+    if (!detail.empty()) text.append(" (").append(detail).append(")");
+    return HttpError(kind, text);
+}
+
+Case kindOf(CURLcode code, long systemError) {
+    switch (code) {
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_RESOLVE_PROXY:
+        return networkIsReachable() ? Case::hostNotFound : Case::offline;
+    case CURLE_COULDNT_CONNECT:
+        if (systemError == ENETUNREACH || systemError == ENETDOWN || systemError == EHOSTUNREACH)
+            return Case::offline;
+        return systemError == ETIMEDOUT ? Case::timedOut : Case::refused;
+    case CURLE_OPERATION_TIMEDOUT:
+        return Case::timedOut;
+    case CURLE_PARTIAL_FILE:
+    case CURLE_GOT_NOTHING:
+    case CURLE_SEND_ERROR:
+    case CURLE_RECV_ERROR:
+        return Case::connectionLost;
+    case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_ISSUER_ERROR:
+        return Case::certificate;
+    case CURLE_SSL_CONNECT_ERROR:
+    case CURLE_SSL_CERTPROBLEM:
+    case CURLE_SSL_CIPHER:
+    case CURLE_SSL_CACERT_BADFILE:
+    case CURLE_SSL_ENGINE_NOTFOUND:
+    case CURLE_SSL_ENGINE_SETFAILED:
+    case CURLE_USE_SSL_FAILED:
+        return Case::tls;
+    case CURLE_URL_MALFORMAT:
+        return Case::badAddress;
+    case CURLE_UNSUPPORTED_PROTOCOL: // the address was checked before: this is an answer without a head
+    case CURLE_WEIRD_SERVER_REPLY:
+    case CURLE_BAD_CONTENT_ENCODING:
+        return Case::badAnswer;
+    default:
+        return Case::other;
+    }
+}
+
+/// What changes from one redirect to the next.
+struct Hop {
+    Url url;
+    std::string method;
+    HttpHeaders headers;
+    bool sendsBody;
+
+    /// The next hop, as browsers do it: only 307 and 308 repeat a POST.
+    void redirect(int status, Url to) {
+        if (!url.sameOrigin(to)) headers.remove("Authorization");
+        if (method != "HEAD" && (status == 303 || ((status == 301 || status == 302) && method == "POST"))) {
+            method = "GET";
+            sendsBody = false;
+            headers.remove("Content-Type");
+        }
+        url = std::move(to);
+    }
+};
+
+curl_socket_t openSocket(void*, curlsocktype, curl_sockaddr* address) {
+    return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+}
+
+/// One request and its answer, on one connection.
+class Transfer {
+public:
+    Transfer(CURLM* multi, const HttpRequest& request, const Hop& hop, const HttpClient::Receiver& receiver)
+        : multi_(multi), request_(request), receiver_(receiver) {
+        if (!easy_) throw std::bad_alloc();
+        response_.url = hop.url.text();
+        set(CURLOPT_URL, response_.url.c_str());
+        set(CURLOPT_ERRORBUFFER, detail_);
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_QUICK_EXIT, 1L); // leaves a name look-up behind instead of waiting for it
+        set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
+        set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
+        set(CURLOPT_USERAGENT, "Lavena");
+        // An empty text also keeps curl from reading the environment.
+        set(CURLOPT_PROXY, request.proxy.value_or("").c_str());
+        set(CURLOPT_NOPROXY, "");
+        set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+
+        if (hop.method == "HEAD") {
+            set(CURLOPT_NOBODY, 1L);
+        } else if (hop.method != "GET" || hop.sendsBody) {
+            set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(hop.sendsBody ? request.body.size() : 0));
+            set(CURLOPT_POSTFIELDS, request.body.c_str());
+            set(CURLOPT_CUSTOMREQUEST, hop.method.c_str());
+        }
+        for (const auto& [name, value] : hop.headers.fields()) addHeader(name, trimmed(value));
+        if (request.acceptCompressed)
+            set(CURLOPT_ACCEPT_ENCODING, "gzip");
+        else if (!hop.headers.get("Accept-Encoding"))
+            addHeader("Accept-Encoding", "identity");
+        addLine("Expect:"); // else curl waits a second before it sends a long body
+        if (!hop.headers.get("Content-Type")) addLine("Content-Type:");
+        set(CURLOPT_HTTPHEADER, headers_.get());
+
+        set(CURLOPT_HEADERFUNCTION, onHeader);
+        set(CURLOPT_HEADERDATA, this);
+        set(CURLOPT_WRITEFUNCTION, onData);
+        set(CURLOPT_WRITEDATA, this);
+        set(CURLOPT_XFERINFOFUNCTION, onProgress);
+        set(CURLOPT_XFERINFODATA, this);
+        set(CURLOPT_NOPROGRESS, 0L);
+    }
+    Transfer(const Transfer&) = delete;
+    ~Transfer() { curl_multi_remove_handle(multi_, easy_.get()); }
+
+    HttpResponse run() {
+        lastByteSeconds_ = clocks::steadySeconds();
+        if (curl_multi_add_handle(multi_, easy_.get()) != CURLM_OK) throw failure(Case::other);
+        while (true) {
+            int running = 0;
+            curl_multi_perform(multi_, &running);
+            int waiting = 0;
+            if (const CURLMsg* message = curl_multi_info_read(multi_, &waiting)) {
+                finish(message->data.result);
+                return std::move(response_);
+            }
+            if (isCancelled()) throw failure(Case::cancelled);
+            const double left = lastByteSeconds_ + request_.silenceSeconds - clocks::steadySeconds();
+            if (left <= 0) throw failure(Case::timedOut);
+            curl_multi_poll(multi_, nullptr, 0, int(std::ceil(std::min(left, 60.0) * 1000)), nullptr);
+        }
+    }
+
+    /// Where the answer sends us, if we are to follow.
+    const std::optional<std::string>& redirect() const { return redirect_; }
+
+private:
+    template<class T>
+    void set(CURLoption option, T value) {
+        if (const CURLcode code = curl_easy_setopt(easy_.get(), option, value); code != CURLE_OK)
+            throw failure(kindOf(code, 0), curl_easy_strerror(code));
+    }
+    void addLine(const std::string& line) {
+        curl_slist* longer = curl_slist_append(headers_.get(), line.c_str());
+        if (!longer) throw std::bad_alloc();
+        headers_.release();
+        headers_.reset(longer);
+    }
+    void addHeader(const std::string& name, std::string_view value) {
+        // A line break would start a header of its own.
+        if (value.find_first_of(std::string_view("\r\n\0", 3)) != std::string_view::npos)
+            throw failure(Case::other, "line break in the header " + name);
+        addLine(value.empty() ? name + ";" : name + ": " + std::string(value));
+    }
+
+    void finish(CURLcode code) {
+        if (thrown_) std::rethrow_exception(thrown_);
+        if (stopped_) throw failure(Case::stopped);
+        if (code == CURLE_OK || (redirect_ && code == CURLE_WRITE_ERROR)) return;
+        long systemError = 0;
+        curl_easy_getinfo(easy_.get(), CURLINFO_OS_ERRNO, &systemError);
+        throw failure(kindOf(code, systemError), *detail_ ? detail_ : curl_easy_strerror(code));
+    }
+
+    /// Runs a step of a callback; no exception may pass through curl.
+    template<class Step>
+    std::size_t guarded(std::size_t size, Step step) {
+        try {
+            stopped_ = !step();
+        } catch (...) {
+            thrown_ = std::current_exception();
+        }
+        lastByteSeconds_ = clocks::steadySeconds(); // the receiver's own time is no silence
+        // Any other count than `size` ends the transfer.
+        return stopped_ || thrown_ ? size + 1 : size;
+    }
+
+    static std::size_t onHeader(char* text, std::size_t, std::size_t size, void* self) {
+        auto& transfer = *static_cast<Transfer*>(self);
+        return transfer.guarded(size, [&] { return transfer.takeHeader({text, size}); });
+    }
+
+    bool takeHeader(std::string_view line) {
+        if (headIsComplete_) return true; // trailers
+        if (line.starts_with("HTTP/")) {
+            response_.headers = {};
+            const auto digits = trimmed(line.substr(std::min(line.find(' '), line.size())));
+            std::from_chars(digits.data(), digits.data() + digits.size(), response_.status);
+        } else if (const auto text = trimmed(line); !text.empty()) {
+            const auto colon = text.find(':');
+            if (colon != std::string_view::npos)
+                response_.headers.add(std::string(text.substr(0, colon)),
+                                      std::string(trimmed(text.substr(colon + 1))));
+        } else if (response_.status >= 200) { // what comes before is no answer yet
+            return completeHead();
+        }
+        return true;
+    }
+
+    bool completeHead() {
+        headIsComplete_ = true;
+        if (const auto length = response_.headers.get("Content-Length")) {
+            std::uint64_t bytes = 0;
+            const char* end = length->data() + length->size();
+            if (std::from_chars(length->data(), end, bytes).ptr == end) response_.contentLength = bytes;
+        }
+        if (request_.redirects == HttpRequest::Redirects::follow && response_.status >= 300 &&
+            response_.status < 400 && response_.status != 304)
+            redirect_ = response_.headers.get("Location");
+        return redirect_ || !receiver_.onResponse || receiver_.onResponse(response_);
+    }
+
+    static std::size_t onData(char* bytes, std::size_t, std::size_t size, void* self) {
+        auto& transfer = *static_cast<Transfer*>(self);
+        if (transfer.redirect_) return (transfer.ignored_ += size) > longestIgnoredBody ? size + 1 : size;
+        return transfer.guarded(size, [&] {
+            return !transfer.receiver_.onData || transfer.receiver_.onData({bytes, size});
+        });
+    }
+
+    static int onProgress(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
+        auto& transfer = *static_cast<Transfer*>(self);
+        if (std::exchange(transfer.transferred_, received + sent) != received + sent)
+            transfer.lastByteSeconds_ = clocks::steadySeconds();
+        return 0;
+    }
+
+    CURLM* multi_;
+    const HttpRequest& request_;
+    const HttpClient::Receiver& receiver_;
+    char detail_[CURL_ERROR_SIZE] = "";
+    std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers_{nullptr, curl_slist_free_all};
+    std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_{curl_easy_init(), curl_easy_cleanup};
+
+    HttpResponse response_;
+    bool headIsComplete_ = false;
+    std::optional<std::string> redirect_;
+    std::size_t ignored_ = 0;
+    double lastByteSeconds_ = 0;
+    curl_off_t transferred_ = 0;
+    bool stopped_ = false;
+    std::exception_ptr thrown_;
+};
+
+} // namespace
+
+std::optional<std::string> HttpHeaders::get(std::string_view name) const {
+    for (const auto& field : fields_)
+        if (sameName(field.first, name)) return std::string(trimmed(field.second));
+    return std::nullopt;
+}
+
+void HttpHeaders::set(std::string_view name, std::string value) {
+    remove(name);
+    add(std::string(name), std::move(value));
+}
+
+void HttpHeaders::remove(std::string_view name) {
+    std::erase_if(fields_, [&](const auto& field) { return sameName(field.first, name); });
+}
+
+/// Each running request has one of curl's multi handles to itself, with the connections it keeps: they can't
+/// be shared between threads. The handle used last is taken first, for its connection is the youngest.
+struct HttpClient::Pool {
+    std::mutex mutex;
+    std::vector<CURLM*> idle;
+
+    ~Pool() {
+        for (CURLM* multi : idle) curl_multi_cleanup(multi);
+    }
+
+    class Loan {
+    public:
+        explicit Loan(Pool& pool) : pool_(pool) {
+            {
+                std::lock_guard lock(pool_.mutex);
+                if (!pool_.idle.empty()) {
+                    multi_ = pool_.idle.back();
+                    pool_.idle.pop_back();
+                }
+            }
+            if (!multi_) multi_ = curl_multi_init();
+            if (!multi_) throw std::bad_alloc();
+        }
+        Loan(const Loan&) = delete;
+        ~Loan() {
+            std::lock_guard lock(pool_.mutex);
+            pool_.idle.push_back(multi_);
+        }
+        CURLM* get() const { return multi_; }
+
+    private:
+        Pool& pool_;
+        CURLM* multi_ = nullptr;
+    };
+};
+
+HttpClient::HttpClient() : pool_(std::make_unique<Pool>()) {
+    static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+    if (ready != CURLE_OK) throw failure(Case::other, curl_easy_strerror(ready));
+}
+
+HttpClient::~HttpClient() = default;
+
+HttpClient& HttpClient::shared() {
+    static HttpClient client;
+    return client;
+}
+
+HttpResponse HttpClient::send(const HttpRequest& request) {
+    std::string body;
+    HttpResponse response = stream(request, {.onResponse = {}, .onData = [&](std::string_view piece) {
+                                                 if (piece.size() > request.maximumBodyBytes - body.size())
+                                                     throw failure(Case::badAnswer, "too long");
+                                                 body += piece;
+                                                 return true;
+                                             }});
+    response.body = std::move(body);
+    return response;
+}
+
+HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& receiver) {
+    const auto usable = [](std::optional<Url> url) {
+        if (!url || !(sameName(url->scheme, "http") || sameName(url->scheme, "https")))
+            throw failure(Case::badAddress);
+        return *std::move(url);
+    };
+    Hop hop{usable(Url::parse(request.url)), request.method, request.headers, !request.body.empty()};
+
+    Pool::Loan multi(*pool_);
+    CancellationHandler wake([&] { curl_multi_wakeup(multi.get()); });
+    for (int redirects = 0; redirects <= request.maximumRedirects; ++redirects) {
+        if (isCancelled()) throw failure(Case::cancelled);
+        Transfer transfer(multi.get(), request, hop, receiver);
+        HttpResponse response = transfer.run();
+        if (!transfer.redirect()) return response;
+        hop.redirect(response.status, usable(hop.url.resolving(*transfer.redirect())));
+    }
+    throw failure(Case::tooManyRedirects);
+}
+
+} // namespace platform

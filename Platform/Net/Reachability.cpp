@@ -1,0 +1,40 @@
+#include "Platform/Net/Http.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace platform {
+
+namespace {
+
+/// Connecting a datagram socket sends nothing: the kernel only looks for a route.
+template<class Address>
+bool hasRoute(const Address& address, int family) {
+    const int socket = ::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (socket < 0) return errno != EAFNOSUPPORT;
+    const int result = ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    const int error = result == 0 ? 0 : errno;
+    ::close(socket);
+    return error != ENETUNREACH && error != EHOSTUNREACH && error != ENETDOWN && error != EADDRNOTAVAIL;
+}
+
+} // namespace
+
+bool networkIsReachable() {
+    // Addresses that stand for "somewhere far away"; only a default route leads there.
+    sockaddr_in v4{};
+    v4.sin_family = AF_INET;
+    v4.sin_port = htons(443);
+    v4.sin_addr.s_addr = htonl(0xC0000201); // 192.0.2.1
+    sockaddr_in6 v6{};
+    v6.sin6_family = AF_INET6;
+    v6.sin6_port = htons(443);
+    ::inet_pton(AF_INET6, "2001:db8::1", &v6.sin6_addr);
+    return hasRoute(v4, AF_INET) || hasRoute(v6, AF_INET6);
+}
+
+} // namespace platform

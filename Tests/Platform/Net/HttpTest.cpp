@@ -1,0 +1,271 @@
+#include "Platform/Net/Http.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/System/Environment.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/Support/HttpServer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+using namespace platform;
+using test::HttpServer;
+using Case = HttpError::Case;
+using testing::ElementsAre;
+
+namespace {
+
+/// What the request fails with; nothing when it succeeds.
+std::optional<Case> failureOf(const HttpRequest& request) {
+    try {
+        HttpClient().send(request);
+        return std::nullopt;
+    } catch (const HttpError& error) {
+        return error.kind;
+    }
+}
+
+constexpr auto inMemory = [](std::string_view) { return true; };
+
+} // namespace
+
+TEST(Http, BringsTheWholeAnswer) {
+    HttpServer server;
+    server.on("/a", {.status = 404, .headers = {{"X-Twice", "1"}, {"x-twice", "2"}}, .body = "gone"});
+    const auto answer = HttpClient().send(
+        {.url = server.url("/a?b=c"), .method = "PUT", .headers = {{"X-Mine", " v \n"}}, .body = "sent"});
+    EXPECT_EQ(answer.status, 404);
+    EXPECT_EQ(answer.body, "gone");
+    EXPECT_EQ(answer.contentLength, 4u);
+    EXPECT_EQ(answer.url, server.url("/a?b=c"));
+    EXPECT_EQ(answer.headers.get("X-TWICE"), "1");
+
+    const auto request = server.requests().at(0);
+    EXPECT_EQ(request.method, "PUT");
+    EXPECT_EQ(request.target, "/a?b=c");
+    EXPECT_EQ(request.body, "sent");
+    EXPECT_EQ(request.header("x-mine"), "v");
+    for (const char* ofCurl : {"content-type", "expect", "cookie"})
+        EXPECT_FALSE(request.headers.contains(ofCurl)) << ofCurl;
+}
+
+TEST(Http, HeadHasALengthAndNoBody) {
+    HttpServer server;
+    server.on("/a", {.body = "12345"});
+    const auto answer = HttpClient().send({.url = server.url("/a"), .method = "HEAD"});
+    EXPECT_EQ(answer.contentLength, 5u);
+    EXPECT_EQ(answer.body, "");
+}
+
+TEST(Http, IgnoresTheEnvironmentAndUsesTheProxyItIsGiven) {
+    HttpServer proxy;
+    proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
+    HttpServer server;
+    server.on("/a", {.body = "direct"});
+    environment::set("http_proxy", proxy.url());
+    environment::set("all_proxy", proxy.url());
+    environment::set("no_proxy", "example.invalid");
+
+    EXPECT_EQ(HttpClient().send({.url = server.url("/a")}).body, "direct");
+    HttpRequest request{.url = "http://example.invalid/a"};
+    request.proxy = "http://me:secret@127.0.0.1:" + std::to_string(proxy.port());
+    EXPECT_EQ(HttpClient().send(request).body, "by proxy");
+    EXPECT_EQ(proxy.requests().at(0).target, "http://example.invalid/a");
+    EXPECT_EQ(proxy.requests().at(0).header("proxy-authorization"), "Basic bWU6c2VjcmV0");
+
+    for (const char* name : {"http_proxy", "all_proxy", "no_proxy"}) environment::set(name, std::nullopt);
+}
+
+TEST(Http, FollowsRedirectsAndKeepsTheTokenAtItsOrigin) {
+    HttpServer other;
+    other.on("/end", {.body = "end"});
+    HttpServer server;
+    server.on("/start", HttpServer::redirect("next?x"));
+    server.on("/next", HttpServer::redirect(other.url("/end"), 307));
+
+    HttpRequest request{.url = server.url("/start"), .headers = {{"authorization", "Bearer t"}, {"X", "y"}}};
+    const auto answer = HttpClient().send(request);
+    EXPECT_EQ(answer.body, "end");
+    EXPECT_EQ(answer.url, other.url("/end"));
+    EXPECT_EQ(server.requests().at(1).target, "/next?x");
+    EXPECT_EQ(server.requests().at(1).header("authorization"), "Bearer t");
+    EXPECT_FALSE(other.requests().at(0).headers.contains("authorization"));
+    EXPECT_EQ(other.requests().at(0).header("x"), "y");
+
+    request.redirects = HttpRequest::Redirects::handBack;
+    EXPECT_EQ(HttpClient().send(request).headers.get("Location"), "next?x");
+}
+
+TEST(Http, OnlySomeRedirectsRepeatThePost) {
+    const std::tuple<int, std::string, std::string, std::string> cases[] = {
+        {302, "POST", "GET", ""},     {303, "PUT", "GET", ""},      {303, "HEAD", "HEAD", ""},
+        {307, "POST", "POST", "abc"}, {308, "POST", "POST", "abc"}, {302, "PUT", "PUT", "abc"},
+    };
+    for (const auto& [status, method, expected, body] : cases) {
+        HttpServer server;
+        server.on("/a", HttpServer::redirect("/b", status));
+        server.on("/b", HttpServer::Answer{});
+        HttpClient().send({.url = server.url("/a"), .method = method, .body = "abc"});
+        EXPECT_EQ(server.requests().at(1).method, expected) << status << method;
+        EXPECT_EQ(server.requests().at(1).body, body) << status << method;
+    }
+}
+
+TEST(Http, TellsFailuresApart) {
+    HttpServer server;
+    server.on("/cut", {.body = "abcdef", .cutAfter = 3});
+    server.on("/cutChunk", {.body = "abcdef", .cutAfter = 3, .chunked = true});
+    server.on("/hangUp", {.withoutHead = true});
+    server.on("/silent", {.stallAfter = 0, .withoutHead = true});
+    server.on("/stall", {.body = "abcdef", .stallAfter = 3});
+    server.on("/circle", HttpServer::redirect("/circle"));
+    server.on("/toFile", HttpServer::redirect("file:///etc/passwd"));
+    server.on("/toFtp", HttpServer::redirect("ftp://127.0.0.1/x"));
+    server.on("/badGzip", {.headers = {{"Content-Encoding", "gzip"}}, .body = "no gzip"});
+    std::string unusedPort;
+    {
+        HttpServer gone;
+        unusedPort = gone.url();
+    }
+    const std::pair<std::string, Case> cases[] = {
+        {server.url("/cut"), Case::connectionLost},
+        {server.url("/cutChunk"), Case::connectionLost},
+        {server.url("/hangUp"), Case::connectionLost},
+        {server.url("/silent"), Case::timedOut},
+        {server.url("/stall"), Case::timedOut},
+        {server.url("/circle"), Case::tooManyRedirects},
+        {server.url("/toFile"), Case::badAddress},
+        {server.url("/toFtp"), Case::badAddress},
+        {server.url("/badGzip"), Case::badAnswer},
+        {unusedPort, Case::refused},
+        {"file:///etc/passwd", Case::badAddress},
+        {"", Case::badAddress},
+        {"https" + server.url("/cut").substr(4), Case::tls},
+    };
+    for (const auto& [url, expected] : cases) {
+        HttpRequest request{.url = url, .silenceSeconds = 0.3};
+        request.acceptCompressed = true;
+        EXPECT_EQ(failureOf(request), expected) << url;
+    }
+    EXPECT_EQ(failureOf({.url = server.url("/cut"), .headers = {{"X", "a\r\nY: b"}}}), Case::other);
+}
+
+TEST(Http, SilenceIsNoLimitOnTheWhole) {
+    HttpServer server;
+    server.on("/slow", {.body = std::string(8, 'x'), .pieceBytes = 1, .pauseSeconds = 0.25});
+    HttpRequest request{.url = server.url("/slow"), .silenceSeconds = 1.5};
+    EXPECT_EQ(HttpClient().send(request).body.size(), 8u);
+
+    // Nor does the receiver's own time count.
+    server.on("/two", {.body = "ab", .chunked = true, .pieceBytes = 1});
+    request = {.url = server.url("/two"), .silenceSeconds = 0.2};
+    const auto slowly = [](std::string_view) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        return true;
+    };
+    EXPECT_EQ(HttpClient().stream(request, {.onResponse = {}, .onData = slowly}).status, 200);
+}
+
+TEST(Http, HandsOnEachPieceAsItArrives) {
+    HttpServer server;
+    std::atomic<std::size_t> seen = 0;
+    // The server waits for the client's receipt, so a client that gathers pieces never gets to the end.
+    server.on("/a",
+              {.body = "abcdefgh", .chunked = true, .pieceBytes = 3, .beforePiece = [&](std::size_t sent) {
+                   while (seen < sent) std::this_thread::yield();
+               }});
+    std::vector<std::string> pieces;
+    const auto answer =
+        HttpClient().stream({.url = server.url("/a")}, {.onResponse =
+                                                            [&](const HttpResponse& response) {
+                                                                EXPECT_EQ(response.status, 200);
+                                                                EXPECT_TRUE(pieces.empty());
+                                                                return true;
+                                                            },
+                                                        .onData =
+                                                            [&](std::string_view piece) {
+                                                                pieces.emplace_back(piece);
+                                                                seen += piece.size();
+                                                                return true;
+                                                            }});
+    EXPECT_THAT(pieces, ElementsAre("abc", "def", "gh"));
+    EXPECT_EQ(answer.contentLength, std::nullopt);
+}
+
+TEST(Http, ReceiversCanStop) {
+    HttpServer server;
+    server.on("/a", {.body = "abc"});
+    const HttpRequest request{.url = server.url("/a")};
+    HttpClient client;
+    const auto kindOf = [&](const HttpClient::Receiver& receiver) {
+        try {
+            client.stream(request, receiver);
+        } catch (const HttpError& error) {
+            return error.kind;
+        }
+        return Case::other;
+    };
+    EXPECT_EQ(kindOf({.onResponse = [](auto&) { return false; }, .onData = inMemory}), Case::stopped);
+    EXPECT_EQ(kindOf({.onResponse = {}, .onData = [](auto) { return false; }}), Case::stopped);
+    EXPECT_THROW(client.stream(request, {.onResponse = {}, .onData = [](auto) -> bool { throw 7; }}), int);
+    EXPECT_EQ(client.send(request).body, "abc");
+
+    HttpRequest small = request;
+    small.maximumBodyBytes = 2;
+    EXPECT_EQ(failureOf(small), Case::badAnswer);
+}
+
+TEST(Http, CancellingEndsEveryWaitAtOnce) {
+    HttpServer server;
+    server.on("/silent", {.stallAfter = 0, .withoutHead = true});
+    server.on("/stall", {.body = "abcdef", .stallAfter = 3});
+    for (const char* path : {"/silent", "/stall"}) {
+        const HttpRequest request{.url = server.url(path), .silenceSeconds = 60};
+        const std::size_t before = server.requests().size();
+        const double start = clocks::steadySeconds();
+        Task<std::optional<Case>> task([&] { return failureOf(request); });
+        ASSERT_TRUE(server.waitForRequests(before + 1));
+        task.cancel();
+        EXPECT_EQ(task.value(), Case::cancelled) << path;
+        EXPECT_LT(clocks::steadySeconds() - start, request.silenceSeconds / 4);
+    }
+    Task<std::optional<Case>> late([&] {
+        while (!isCancelled()) std::this_thread::yield();
+        return failureOf({.url = server.url("/never")});
+    });
+    late.cancel();
+    EXPECT_EQ(late.value(), Case::cancelled);
+    EXPECT_TRUE(server.requests("/never").empty());
+}
+
+TEST(Http, UndoesGzipOnlyWhenAsked) {
+    const std::string packed(
+        "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\xcb\x48\xcd\xc9\xc9\xd7\x51\x48\xce\xcf\x2d"
+        "\x28\x4a\x2d\x2e\x4e\x4d\x51\x28\xcf\x2f\xca\x49\x01\x00\x08\x9e\x34\x35\x17\x00\x00"
+        "\x00",
+        43);
+    HttpServer server;
+    server.on("/a", {.headers = {{"Content-Encoding", "gzip"}}, .body = packed});
+    HttpRequest request{.url = server.url("/a")};
+    EXPECT_EQ(HttpClient().send(request).body, packed);
+    request.acceptCompressed = true;
+    EXPECT_EQ(HttpClient().send(request).body, "hello, compressed world");
+    EXPECT_EQ(server.requests().at(0).header("accept-encoding"), "identity");
+    EXPECT_EQ(server.requests().at(1).header("accept-encoding"), "gzip");
+}
+
+TEST(Http, KeepsConnectionsAndServesManyThreads) {
+    HttpServer server;
+    server.on("/a", {.body = std::string(100'000, 'x')});
+    HttpClient client;
+    for (int i = 0; i < 5; ++i) client.send({.url = server.url("/a")});
+    EXPECT_EQ(server.connections(), 1u);
+
+    TaskGroup<std::size_t> group;
+    for (int i = 0; i < 20; ++i)
+        group.add([&] { return client.send({.url = server.url("/a")}).body.size(); });
+    EXPECT_THAT(group.results(), testing::Each(100'000u));
+}

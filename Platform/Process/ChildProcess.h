@@ -31,12 +31,13 @@ struct ChildOptions {
 };
 
 /// A running program. No shell takes part. It inherits no descriptor but the three, and has all signals at
-/// their defaults. Each pipe may be used by a thread of its own.
+/// their defaults. Each pipe may be used by a thread of its own. Broken pipes are ignored from the first one
+/// on, see ignoreBrokenPipes().
 class ChildProcess {
 public:
     /// Throws LaunchError, also when the program does not exist or is not executable.
     explicit ChildProcess(const ChildOptions& options);
-    /// Kills what still runs and waits for it.
+    /// Kills the program if it still runs, and waits for its end.
     ~ChildProcess();
     ChildProcess(const ChildProcess&) = delete;
 
@@ -50,9 +51,9 @@ public:
     /// Waits for the next bytes; 0 at the end. A cancelled task gets CancellationError.
     std::size_t readOutput(void* buffer, std::size_t size);
     std::size_t readErrors(void* buffer, std::size_t size);
-    /// Ends running and later reads of both pipes as if the program had closed them: a grandchild may hold
-    /// them open.
-    void stopReading();
+    /// Ends running and later reads and writes as if the program had closed its ends: a grandchild may hold
+    /// them open. Any thread.
+    void stopPipes();
 
     void terminate(); ///< asks it to end (SIGTERM)
     void kill();
@@ -62,7 +63,8 @@ public:
         int signal = 0;
         bool operator==(const Exit&) const = default;
     };
-    /// Any thread, any number of times. A cancelled task gets CancellationError; the program runs on.
+    /// Any thread, any number of times. A cancelled task gets CancellationError and the program runs on; to
+    /// wait for it all the same, set a CancellationScope with a flag of its own.
     Exit wait();
     std::optional<Exit> waitFor(double seconds);
 

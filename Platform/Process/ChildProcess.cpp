@@ -1,0 +1,304 @@
+#include "Platform/Process/ChildProcess.h"
+
+#include "Platform/System/Environment.h"
+#include "Platform/Tasks/Task.h"
+
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/eventfd.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace platform {
+namespace {
+
+class Descriptor {
+public:
+    Descriptor() = default;
+    explicit Descriptor(int number) : number_(number) {}
+    Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        std::swap(number_, other.number_);
+        return *this;
+    }
+    ~Descriptor() {
+        if (number_ >= 0) ::close(number_);
+    }
+    int get() const { return number_; }
+    void close() { Descriptor(std::move(*this)); }
+
+private:
+    int number_ = -1;
+};
+
+[[noreturn]] void failToStart(const Path& program, int number) {
+    throw LaunchError(fmt::format("Can't start {}: {}", program.native(), strerrordesc_np(number)), number);
+}
+
+/// Our end of a pipe. One thread at a time reads or writes; any thread may stop it.
+class PipeEnd {
+public:
+    void open(Descriptor end) {
+        end_ = std::move(end);
+        wake_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+        if (wake_.get() < 0) throw LaunchError("The system has no descriptor left.", errno);
+    }
+    void close() { end_.close(); }
+    void stop() {
+        stopped_ = true;
+        wake();
+    }
+
+    std::size_t read(void* buffer, std::size_t size) {
+        while (size > 0 && waitUntilReady(POLLIN)) {
+            ssize_t got = ::read(end_.get(), buffer, size);
+            if (got >= 0) return static_cast<std::size_t>(got);
+            if (errno != EINTR && errno != EAGAIN) break;
+        }
+        return 0;
+    }
+    bool write(std::string_view data) {
+        while (!data.empty()) {
+            if (!waitUntilReady(POLLOUT)) return false;
+            ssize_t put = ::write(end_.get(), data.data(), data.size());
+            if (put >= 0)
+                data.remove_prefix(static_cast<std::size_t>(put));
+            else if (errno != EINTR && errno != EAGAIN)
+                return false;
+        }
+        return end_.get() >= 0;
+    }
+
+private:
+    void wake() {
+        if (wake_.get() >= 0) eventfd_write(wake_.get(), 1);
+    }
+    /// False when the pipe is closed or stopped.
+    bool waitUntilReady(short event) {
+        CancellationHandler onCancel([this] { wake(); });
+        for (;;) {
+            checkCancellation();
+            if (end_.get() < 0 || stopped_) return false;
+            pollfd waits[] = {{end_.get(), event, 0}, {wake_.get(), POLLIN, 0}};
+            if (poll(waits, 2, -1) < 0) continue; // interrupted
+            if (waits[1].revents) {
+                eventfd_t ignored;
+                eventfd_read(wake_.get(), &ignored);
+            } else if (waits[0].revents) {
+                return true;
+            }
+        }
+    }
+
+    Descriptor end_, wake_;
+    std::atomic<bool> stopped_{false};
+};
+
+struct PipePair {
+    Descriptor reading, writing;
+};
+
+PipePair makePipe(const Path& program) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) failToStart(program, errno);
+    // Where this process itself runs without standard input or output, the new numbers could be 0 to 2 and be
+    // overwritten while the child arranges its own.
+    for (int& end : ends) {
+        if (end > STDERR_FILENO) continue;
+        int moved = fcntl(end, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+        ::close(end);
+        end = moved;
+    }
+    return {Descriptor(ends[0]), Descriptor(ends[1])};
+}
+
+/// What posix_spawn wants to know, freed at the end.
+struct SpawnPlan {
+    posix_spawn_file_actions_t files;
+    posix_spawnattr_t attributes;
+    SpawnPlan() {
+        posix_spawn_file_actions_init(&files);
+        posix_spawnattr_init(&attributes);
+    }
+    ~SpawnPlan() {
+        posix_spawn_file_actions_destroy(&files);
+        posix_spawnattr_destroy(&attributes);
+    }
+};
+
+std::vector<char*> pointersTo(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (auto& text : texts) pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+/// How the program ended, shared with the thread that waits for it.
+struct End {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::optional<ChildProcess::Exit> exit;
+};
+
+/// Leaves the dead process unreaped, so that its number stays taken and no signal can hit a stranger.
+ChildProcess::Exit waitForEnd(pid_t process) {
+    siginfo_t info{};
+    while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) != 0)
+        if (errno != EINTR) return {255, 0}; // somebody else took the answer: certainly no success
+    if (info.si_code == CLD_EXITED) return {info.si_status, 0};
+    return {128 + info.si_status, info.si_status};
+}
+
+} // namespace
+
+struct ChildProcess::State {
+    pid_t process = 0;
+    bool ownGroup = false;
+    PipeEnd input, output, errors;
+    std::shared_ptr<End> end = std::make_shared<End>();
+};
+
+ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_unique<State>()) {
+    std::error_code failure;
+    // The child changes its folder before it looks for the program.
+    const Path program = std::filesystem::absolute(options.program, failure);
+    if (options.program.empty() || failure) failToStart(options.program, ENOENT);
+
+    SpawnPlan plan;
+    PipePair pipes[3];
+    const ChildOptions::Pipe kinds[] = {options.input, options.output, options.errors};
+    for (int number = 0; number < 3; ++number) {
+        bool isInput = number == STDIN_FILENO;
+        auto& pair = pipes[number];
+        if (kinds[number] == ChildOptions::Pipe::pipe) {
+            pair = makePipe(program);
+            posix_spawn_file_actions_adddup2(&plan.files, (isInput ? pair.reading : pair.writing).get(),
+                                             number);
+        } else if (kinds[number] == ChildOptions::Pipe::none) {
+            posix_spawn_file_actions_addopen(&plan.files, number, "/dev/null", isInput ? O_RDONLY : O_WRONLY,
+                                             0);
+        }
+    }
+    posix_spawn_file_actions_addclosefrom_np(&plan.files, STDERR_FILENO + 1);
+    if (options.folder) posix_spawn_file_actions_addchdir_np(&plan.files, options.folder->c_str());
+
+    sigset_t signals;
+    sigfillset(&signals);
+    posix_spawnattr_setsigdefault(&plan.attributes, &signals);
+    sigemptyset(&signals);
+    posix_spawnattr_setsigmask(&plan.attributes, &signals);
+    posix_spawnattr_setpgroup(&plan.attributes, 0);
+    int flags = POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK;
+    if (options.ownGroup) flags |= POSIX_SPAWN_SETPGROUP;
+    posix_spawnattr_setflags(&plan.attributes, static_cast<short>(flags));
+
+    std::vector<std::string> arguments{options.program.native()}, variables;
+    arguments.insert(arguments.end(), options.arguments.begin(), options.arguments.end());
+    for (auto& [name, value] : options.environment ? *options.environment : environment::all())
+        variables.push_back(name + "=" + value);
+
+    if (options.input == ChildOptions::Pipe::pipe) {
+        ignoreBrokenPipes();
+        fcntl(pipes[0].writing.get(), F_SETFL, O_NONBLOCK); // a full pipe must not hold up a cancelled task
+        state_->input.open(std::move(pipes[0].writing));
+    }
+    if (options.output == ChildOptions::Pipe::pipe) state_->output.open(std::move(pipes[1].reading));
+    if (options.errors == ChildOptions::Pipe::pipe) state_->errors.open(std::move(pipes[2].reading));
+
+    state_->ownGroup = options.ownGroup;
+    int number = posix_spawn(&state_->process, program.c_str(), &plan.files, &plan.attributes,
+                             pointersTo(arguments).data(), pointersTo(variables).data());
+    if (number != 0) failToStart(options.program, number);
+    try {
+        detail::startThread([end = state_->end, process = state_->process] {
+            auto exit = waitForEnd(process);
+            std::lock_guard lock(end->mutex);
+            end->exit = exit;
+            end->changed.notify_all();
+        });
+    } catch (const Error& error) {
+        kill();
+        waitpid(state_->process, nullptr, 0);
+        throw LaunchError(error.what(), EAGAIN);
+    }
+}
+
+ChildProcess::~ChildProcess() {
+    std::unique_lock lock(state_->end->mutex);
+    if (!state_->end->exit) kill();
+    state_->end->changed.wait(lock, [&] { return state_->end->exit.has_value(); });
+    waitpid(state_->process, nullptr, 0);
+}
+
+int ChildProcess::id() const { return state_->process; }
+
+bool ChildProcess::write(std::string_view data) { return state_->input.write(data); }
+void ChildProcess::closeInput() { state_->input.close(); }
+std::size_t ChildProcess::readOutput(void* buffer, std::size_t size) {
+    return state_->output.read(buffer, size);
+}
+std::size_t ChildProcess::readErrors(void* buffer, std::size_t size) {
+    return state_->errors.read(buffer, size);
+}
+void ChildProcess::stopPipes() {
+    for (PipeEnd* end : {&state_->input, &state_->output, &state_->errors}) end->stop();
+}
+
+void ChildProcess::terminate() { ::kill(state_->ownGroup ? -state_->process : state_->process, SIGTERM); }
+void ChildProcess::kill() { ::kill(state_->ownGroup ? -state_->process : state_->process, SIGKILL); }
+
+ChildProcess::Exit ChildProcess::wait() {
+    for (;;)
+        if (auto exit = waitFor(1e9)) return *exit;
+}
+
+std::optional<ChildProcess::Exit> ChildProcess::waitFor(double seconds) {
+    auto end = state_->end;
+    CancellationHandler wake([end] {
+        std::lock_guard lock(end->mutex);
+        end->changed.notify_all();
+    });
+    std::unique_lock lock(end->mutex);
+    end->changed.wait_for(lock, std::chrono::duration<double>(std::clamp(seconds, 0.0, 1e9)),
+                          [&] { return end->exit || isCancelled(); });
+    checkCancellation();
+    return end->exit;
+}
+
+ChildResult run(const ChildOptions& options, std::string_view input, std::optional<double> limitSeconds) {
+    using Read = std::size_t (ChildProcess::*)(void*, std::size_t);
+    ChildResult result;
+    std::atomic<bool> timedOut = false;
+    ChildProcess child(options);
+    auto readAll = [&child](Read read, std::string& target) {
+        char buffer[16384];
+        while (std::size_t size = (child.*read)(buffer, sizeof buffer)) target.append(buffer, size);
+    };
+
+    TaskGroup<> timer, transfers;
+    if (limitSeconds)
+        timer.add([&] {
+            sleepSeconds(*limitSeconds);
+            timedOut = true;
+            child.kill();
+            child.stopPipes();
+        });
+    transfers.add([&] {
+        child.write(input); // a program need not read what it is given
+        child.closeInput();
+    });
+    transfers.add([&] { readAll(&ChildProcess::readErrors, result.errors); });
+    transfers.add([&] { readAll(&ChildProcess::readOutput, result.output); });
+    transfers.results();
+    result.exit = child.wait();
+    result.timedOut = timedOut;
+    return result;
+}
+
+} // namespace platform

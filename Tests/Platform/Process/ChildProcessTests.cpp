@@ -1,0 +1,92 @@
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
+
+#include <chrono>
+#include <csignal>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+using namespace platform;
+using testing::HasSubstr;
+
+namespace {
+ChildOptions shell(std::string script) { return {"/bin/sh", {"-c", std::move(script)}}; }
+} // namespace
+
+TEST(ChildProcess, PassesAllDataBothWaysAtOnce) {
+    std::string input(3'000'000, 'x'); // far more than the pipes hold
+    auto result = run(shell("tee /dev/stderr; exit 3"), input);
+    EXPECT_EQ(result.exit, (ChildProcess::Exit{3, 0}));
+    EXPECT_EQ(result.output, input);
+    EXPECT_EQ(result.errors, input);
+    EXPECT_EQ(run(shell("exit 0"), input).exit.code, 0); // reads nothing of it
+}
+
+TEST(ChildProcess, StartsWithTheGivenPartsAndNothingElse) {
+    TemporaryFolder folder;
+    int open = ::open("/dev/null", O_RDONLY); // not close-on-exec
+    signal(SIGUSR1, SIG_IGN);
+    auto options = shell("pwd; echo \"$ONLY|$HOME\"; ls /proc/self/fd | wc -w; kill -USR1 $$");
+    options.folder = folder.path();
+    options.environment = {{"ONLY", "a=b"}, {"PATH", "/usr/bin:/bin"}};
+    auto result = run(options, "");
+    ::close(open);
+    signal(SIGUSR1, SIG_DFL);
+    // ls itself opens the fourth descriptor
+    EXPECT_EQ(result.output, folder.path().string() + "\na=b|\n4\n");
+    EXPECT_EQ(result.exit.signal, SIGUSR1);
+    EXPECT_EQ(run(shell("kill -PIPE $$"), "").exit.signal, SIGPIPE); // which this process ignores by now
+}
+
+TEST(ChildProcess, ReportsWhatCannotBeStarted) {
+    TemporaryFolder folder;
+    files::write(folder / "plain", "text");
+    for (Path program : {folder / "missing", folder / "plain", folder.path(), Path("sh"), Path()})
+        EXPECT_THROW(ChildProcess({program}), LaunchError) << program;
+    auto options = shell("true");
+    options.folder = folder / "missing";
+    EXPECT_THROW(ChildProcess{options}, LaunchError);
+}
+
+TEST(ChildProcess, TheTimeLimitHoldsAlsoForAGrandchildThatKeepsThePipes) {
+    // The input is more than the pipe takes, so that all three transfers hang.
+    auto result = run(shell("echo before; sleep 1000 & echo $!; exit 0"), std::string(200'000, 'x'), 0.3);
+    EXPECT_TRUE(result.timedOut);
+    EXPECT_THAT(result.output, HasSubstr("before\n"));
+    ::kill(std::stoi(result.output.substr(7)), SIGKILL);
+    result = run(shell("exec sleep 1000"), "", 0.05);
+    EXPECT_TRUE(result.timedOut);
+    EXPECT_EQ(result.exit, (ChildProcess::Exit{128 + SIGKILL, SIGKILL}));
+}
+
+TEST(ChildProcess, CancellingEndsEachWaitAndTheProgram) {
+    using Wait = std::function<void(ChildProcess&)>;
+    char buffer[16];
+    const std::string much(1'000'000, 'x');
+    for (const Wait& wait :
+         {Wait([&](auto& child) { child.readOutput(buffer, sizeof buffer); }),
+          Wait([&](auto& child) { child.write(much); }), Wait([](auto& child) { child.wait(); })}) {
+        Task<> task([&] {
+            ChildProcess child(shell("exec sleep 1000"));
+            wait(child);
+        });
+        EXPECT_FALSE(task.waitFor(0.02));
+        task.cancel();
+        EXPECT_THROW(task.value(), CancellationError);
+    }
+}
+
+TEST(ChildProcess, TerminatingReachesTheWholeGroup) {
+    auto options = shell("sleep 1000 & echo ready; wait");
+    options.ownGroup = true;
+    ChildProcess child(options);
+    char buffer[16];
+    EXPECT_EQ(child.readOutput(buffer, sizeof buffer), 6u);
+    EXPECT_FALSE(child.waitFor(0));
+    child.terminate();
+    EXPECT_EQ(child.readOutput(buffer, sizeof buffer), 0u); // the grandchild held it too
+    EXPECT_EQ(child.wait().signal, SIGTERM);
+    EXPECT_EQ(child.wait(), child.waitFor(0));
+}

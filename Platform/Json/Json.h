@@ -2,8 +2,10 @@
 
 #include "Platform/System/Error.h"
 
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -30,7 +32,7 @@ public:
 };
 
 /// A JSON value that keeps whole numbers, fractions and Booleans apart. An object keeps the order of its
-/// keys.
+/// keys; `find` goes through them one by one, so make a map of an object with thousands.
 class Json {
 public:
     using Array = std::vector<Json>;
@@ -39,9 +41,17 @@ public:
 
     Json() = default; ///< null
     Json(std::nullptr_t) {}
-    Json(bool value) : value_(value) {}
-    Json(int value) : value_(std::int64_t{value}) {}
-    Json(std::int64_t value) : value_(value) {}
+    /// Only a bool: a pointer doesn't become true.
+    template<std::same_as<bool> Boolean>
+    Json(Boolean value) : value_(value) {}
+    /// A value above 2^63 - 1 becomes a fraction, as it would when read.
+    template<std::integral Integer>
+    requires(!std::same_as<Integer, bool> && !std::same_as<Integer, char>) Json(Integer value) {
+        if (std::in_range<std::int64_t>(value))
+            value_ = static_cast<std::int64_t>(value);
+        else
+            value_ = static_cast<double>(value);
+    }
     Json(double value) : value_(value) {}
     Json(float value); ///< keeps the 32-bit value's shortest digits
     Json(const char* text) : value_(std::string(text)) {}
@@ -49,6 +59,8 @@ public:
     Json(std::string text) : value_(std::move(text)) {}
     Json(Array array) : value_(std::move(array)) {}
     Json(Object object) : value_(std::move(object)) {}
+    template<class T>
+    Json(const std::vector<T>& values) : value_(Array(values.begin(), values.end())) {}
     static Json object(std::initializer_list<Member> members) { return Json(Object(members)); }
     static Json array(std::initializer_list<Json> values) { return Json(Array(values)); }
 
@@ -76,8 +88,9 @@ public:
     /// Objects are equal whatever the order of their keys.
     bool operator==(const Json& other) const;
 
-    /// Strict, since some of it comes from the network: unique keys, at most 512 levels, valid UTF-8, nothing
-    /// behind the value. Throws JsonError.
+    /// Strict, since some of it comes from the network: unique keys, at most 512 levels, valid UTF-8, numbers
+    /// that a double can hold, nothing behind the value. A byte-order mark in front is skipped. Throws
+    /// JsonError.
     static Json parse(std::string_view text);
 
     struct Style {
@@ -86,7 +99,7 @@ public:
         bool escapeSlashes = false;
         bool compactColon = false; ///< pretty with `"key": value`
     };
-    /// Shortest floats. Throws JsonError for NaN and infinities.
+    /// Shortest floats, whole ones without ".0". Throws JsonError for NaN and infinities.
     std::string write(Style style) const;
     std::string write() const { return write(Style{}); }
 
@@ -104,6 +117,7 @@ class JsonRecord {
 public:
     /// Throws `wrongType` when the value is no object. The object must outlive the record.
     explicit JsonRecord(const Json& object, std::string path = "");
+    explicit JsonRecord(Json&&, std::string = "") = delete;
 
     bool has(std::string_view key) const;
     template<class T>

@@ -13,12 +13,11 @@ namespace platform::numbers {
 namespace {
 
 template<class Float>
-std::string shortestOf(Float value, bool wholeWithPoint) {
+std::string shortestOf(Float value, Float exponentFrom, bool wholeWithPoint) {
     if (std::isnan(value)) return "nan";
     if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
     const Float size = std::abs(value);
-    const Float gaps = std::ldexp(Float(1), std::numeric_limits<Float>::digits);
-    const bool plain = size == 0 || (size >= Float(1e-4) && size <= gaps);
+    const bool plain = size == 0 || (size >= Float(1e-4) && size < exponentFrom);
     char buffer[64];
     auto end = std::to_chars(buffer, std::end(buffer), value,
                              plain ? std::chars_format::fixed : std::chars_format::scientific)
@@ -45,8 +44,10 @@ std::optional<std::string_view> withoutPlus(std::string_view text, bool allowPlu
 
 } // namespace
 
-std::string shortest(double value, bool wholeWithPoint) { return shortestOf(value, wholeWithPoint); }
-std::string shortest(float value, bool wholeWithPoint) { return shortestOf(value, wholeWithPoint); }
+std::string shortest(double value, bool wholeWithPoint) { return shortestOf(value, 1e15, wholeWithPoint); }
+std::string shortest(float value, bool wholeWithPoint) {
+    return shortestOf(value, 0x1.000002p24f, wholeWithPoint);
+}
 
 std::string fixed(double value, int decimals) {
     if (!std::isfinite(value)) return shortest(value);

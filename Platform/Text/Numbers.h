@@ -9,7 +9,7 @@
 namespace platform::numbers {
 
 /// The shortest digits that read back as the same value: "0.1", "1e+20", "inf", "-inf", "nan". An exponent
-/// appears below 0.0001 and where whole numbers have gaps, above 2^53 (double) or 2^24 (float).
+/// appears below 0.0001, from 1e15 on (double) and above 2^24 (float).
 /// `wholeWithPoint` writes whole values with ".0".
 std::string shortest(double value, bool wholeWithPoint = false);
 std::string shortest(float value, bool wholeWithPoint = false);

@@ -1,0 +1,146 @@
+#include "Platform/Json/Json.h"
+
+#include <cmath>
+
+namespace platform {
+
+namespace {
+
+/// Where a value stands; spelt out only for a failure.
+struct Place {
+    const std::string& record;
+    std::string_view key;
+    std::optional<std::size_t> index = std::nullopt;
+
+    std::string path() const {
+        std::string result = record;
+        if (!result.empty() && !key.empty()) result += '.';
+        result += key;
+        if (index) result += "[" + std::to_string(*index) + "]";
+        return result;
+    }
+};
+
+[[noreturn]] void fail(JsonError::Case kind, const Place& place, std::string_view what) {
+    std::string path = place.path();
+    std::string message = path.empty() ? "The value" : path;
+    message += " ";
+    message += what;
+    throw JsonError(kind, std::move(path), message);
+}
+
+void read(const Json& json, const Place& place, bool& value) {
+    if (!json.boolean()) fail(JsonError::Case::wrongType, place, "is no Boolean");
+    value = *json.boolean();
+}
+
+void read(const Json& json, const Place& place, std::int64_t& value) {
+    const auto whole = json.wholeNumber();
+    if (!whole) fail(JsonError::Case::wrongType, place, "is no whole number");
+    value = *whole;
+}
+
+void read(const Json& json, const Place& place, int& value) {
+    const auto whole = json.wholeNumber();
+    if (!whole || !std::in_range<int>(*whole))
+        fail(JsonError::Case::wrongType, place, "is no whole number of 32 bits");
+    value = static_cast<int>(*whole);
+}
+
+void read(const Json& json, const Place& place, double& value) {
+    const auto number = json.number();
+    if (!number) fail(JsonError::Case::wrongType, place, "is no number");
+    value = *number;
+}
+
+void read(const Json& json, const Place& place, float& value) {
+    const auto number = json.number();
+    if (!number || !std::isfinite(static_cast<float>(*number)))
+        fail(JsonError::Case::wrongType, place, "is no number of 32 bits");
+    value = static_cast<float>(*number);
+}
+
+void read(const Json& json, const Place& place, std::string& value) {
+    if (!json.string()) fail(JsonError::Case::wrongType, place, "is no text");
+    value = *json.string();
+}
+
+void read(const Json& json, const Place&, Json& value) { value = json; }
+
+const Json::Array& arrayAt(const Json& json, const Place& place) {
+    if (!json.array()) fail(JsonError::Case::wrongType, place, "is no array");
+    return *json.array();
+}
+
+template<class T>
+T valueOf(const Json& json, const Place& place) {
+    if (!std::same_as<T, Json> && json.isNull()) fail(JsonError::Case::nullValue, place, "is null");
+    T value;
+    read(json, place, value);
+    return value;
+}
+
+template<class T>
+void read(const Json& json, const Place& place, std::vector<T>& values) {
+    const Json::Array& elements = arrayAt(json, place);
+    values.reserve(elements.size());
+    for (const Json& element : elements)
+        values.push_back(valueOf<T>(element, {place.record, place.key, values.size()}));
+}
+
+const Json& memberAt(const Json& object, const Place& place) {
+    const Json* member = object.find(place.key);
+    if (!member) fail(JsonError::Case::missingKey, place, "is missing");
+    if (member->isNull()) fail(JsonError::Case::nullValue, place, "is null");
+    return *member;
+}
+
+} // namespace
+
+JsonRecord::JsonRecord(const Json& object, std::string path) : object_(&object), path_(std::move(path)) {
+    if (!object.object()) fail(JsonError::Case::wrongType, {path_, ""}, "is no object");
+}
+
+bool JsonRecord::has(std::string_view key) const { return object_->find(key) != nullptr; }
+
+template<class T>
+T JsonRecord::required(std::string_view key) const {
+    const Place place{path_, key};
+    return valueOf<T>(memberAt(*object_, place), place);
+}
+
+template<class T>
+std::optional<T> JsonRecord::optional(std::string_view key) const {
+    const Json* member = object_->find(key);
+    if (!member || member->isNull()) return std::nullopt;
+    return valueOf<T>(*member, {path_, key});
+}
+
+JsonRecord JsonRecord::record(std::string_view key) const {
+    const Place place{path_, key};
+    return JsonRecord(memberAt(*object_, place), place.path());
+}
+
+std::vector<JsonRecord> JsonRecord::records(std::string_view key) const {
+    const Place place{path_, key};
+    std::vector<JsonRecord> result;
+    for (const Json& element : arrayAt(memberAt(*object_, place), place))
+        result.emplace_back(element, Place{path_, key, result.size()}.path());
+    return result;
+}
+
+#define LAVENA_JSON_TYPE(T)                                                                                  \
+    template T JsonRecord::required<T>(std::string_view) const;                                              \
+    template std::optional<T> JsonRecord::optional<T>(std::string_view) const;                               \
+    template std::vector<T> JsonRecord::required<std::vector<T>>(std::string_view) const;                    \
+    template std::optional<std::vector<T>> JsonRecord::optional<std::vector<T>>(std::string_view) const;
+LAVENA_JSON_TYPE(bool)
+LAVENA_JSON_TYPE(int)
+LAVENA_JSON_TYPE(std::int64_t)
+LAVENA_JSON_TYPE(double)
+LAVENA_JSON_TYPE(float)
+LAVENA_JSON_TYPE(std::string)
+LAVENA_JSON_TYPE(Json)
+#undef LAVENA_JSON_TYPE
+
+} // namespace platform

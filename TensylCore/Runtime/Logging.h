@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Platform/System/Log.h"
+
+#include <concepts>
+#include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace tensyl {
+
+/// The one logger of the speech engine and of what stands below it. Silent until a level is set. Any thread.
+///
+///     Logging::info("Loaded", count, "models in", seconds, "s");
+class Logging {
+public:
+    enum class LogLevel { debug = 1, info, error, none };
+    static std::optional<LogLevel> logLevel(int rawValue);
+
+    /// Gets each text instead of the system's log, on the thread that logs, possibly on several at once.
+    using Callback = std::function<void(const std::string&)>;
+
+    static LogLevel logLevel();
+    static void updateLogLevel(LogLevel level);
+    static Callback loggingCallback();
+    static void updateCallback(Callback callback); ///< an empty one gives the texts back to the system's log
+
+    static bool isLoggingEnabled() { return logLevel() != LogLevel::none; }
+    static bool isLoggingEnabled(LogLevel level);
+
+    /// One value of a message, as text: 2.5, 1.0 and true stand as here.
+    class Item {
+    public:
+        Item(std::string_view text) : text_(text) {}
+        Item(const std::string& text) : text_(text) {}
+        Item(const char* text) : text_(text) {}
+        Item(bool value) : text_(value ? "true" : "false") {}
+        Item(float value);
+        Item(double value);
+        template<std::integral T>
+        Item(T value) : text_(std::to_string(value)) {}
+        const std::string& text() const { return text_; }
+
+    private:
+        std::string text_;
+    };
+
+    /// The items with one blank between them.
+    template<class... Items>
+    static void debug(const Items&... items) {
+        if (isLoggingEnabled(LogLevel::debug)) log({Item(items)...}, " ", platform::LogLevel::debug);
+    }
+    template<class... Items>
+    static void info(const Items&... items) {
+        if (isLoggingEnabled(LogLevel::info)) log({Item(items)...}, " ", platform::LogLevel::info);
+    }
+    template<class... Items>
+    static void error(const Items&... items) {
+        if (isLoggingEnabled(LogLevel::error)) log({Item(items)...}, " ", platform::LogLevel::error);
+    }
+    /// A fault counts as an error, notices and warnings as info.
+    static void log(std::initializer_list<Item> items, std::string_view separator, platform::LogLevel type,
+                    std::string_view terminator = "");
+
+    /// At debug level: "MESSAGE - Memory usage: N MB".
+    static void logCurrentMemoryUsage(std::string_view message);
+    static std::uint64_t getMemoryUsage(); ///< resident MiB
+    /// A line of a timing report: "  500.00 ms /      2 runs (  250.00 ms/run) 50.00%".
+    static std::string formatTimeWithPercentage(double seconds, double runs, double fullPipelineMilliseconds);
+};
+
+} // namespace tensyl

@@ -1,0 +1,72 @@
+#include "TensylCore/Runtime/Logging.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using tensyl::Logging;
+using testing::ElementsAre;
+
+namespace {
+
+/// Silence before and after, and what arrives in between, by both roads.
+class LoggingTest : public testing::Test {
+protected:
+    void TearDown() override {
+        Logging::updateCallback({});
+        Logging::updateLogLevel(Logging::LogLevel::none);
+    }
+    void logEverything() {
+        Logging::debug("d");
+        Logging::log({"n"}, " ", platform::LogLevel::notice);
+        Logging::error("e");
+        Logging::log({"f"}, " ", platform::LogLevel::fault);
+    }
+
+    std::vector<std::string> texts;
+    std::vector<platform::LogLevel> types;
+    platform::LogCapture capture{[this](const platform::LogCapture::Entry& entry) {
+        texts.push_back(entry.message);
+        types.push_back(entry.level);
+        EXPECT_EQ(entry.category, "Tensyl");
+    }};
+};
+
+} // namespace
+
+TEST_F(LoggingTest, PassesWhatTheLevelAdmits) {
+    logEverything();
+    EXPECT_TRUE(texts.empty()) << "silent until told otherwise";
+
+    Logging::updateLogLevel(Logging::LogLevel::info);
+    EXPECT_FALSE(Logging::isLoggingEnabled(Logging::LogLevel::debug));
+    logEverything();
+    Logging::updateLogLevel(Logging::LogLevel::error);
+    logEverything();
+    EXPECT_THAT(texts, ElementsAre("n", "e", "f", "e", "f"));
+    EXPECT_EQ(types[2], platform::LogLevel::fault);
+}
+
+TEST_F(LoggingTest, ACallbackTakesThePlaceOfTheLogAndMayLogItself) {
+    Logging::updateLogLevel(Logging::LogLevel::debug);
+    std::vector<std::string> received;
+    Logging::updateCallback([&](const std::string& text) {
+        received.push_back(text);
+        if (received.size() == 1) Logging::debug("again");
+    });
+    Logging::info(1, "a", 2.5, 2.0f, true);
+    EXPECT_THAT(received, ElementsAre("1 a 2.5 2.0 true", "again"));
+    EXPECT_TRUE(texts.empty());
+
+    Logging::updateCallback({});
+    Logging::log({"a", "b"}, "-", platform::LogLevel::info, "!");
+    EXPECT_THAT(texts, ElementsAre("a-b!"));
+}
+
+TEST(Logging, FormatsTheTimingReport) {
+    EXPECT_EQ(Logging::formatTimeWithPercentage(0.5, 0, 500),
+              "  500.00 ms /      0 runs (    0.00 ms/run) 100.00%");
+    EXPECT_EQ(Logging::formatTimeWithPercentage(0.5, 2, 0),
+              "  500.00 ms /      2 runs (  250.00 ms/run)   inf%");
+    EXPECT_EQ(Logging::logLevel(0), std::nullopt);
+    EXPECT_EQ(Logging::logLevel(3), Logging::LogLevel::error);
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+
+#include <string>
+#include <vector>
+
+namespace vantor {
+
+/// Settings of the diarizer that listens chunk by chunk. Durations are seconds.
+struct DiarizerConfig {
+    float clusteringThreshold = 0.7f; ///< cosine distance
+    float minSpeechDuration = 1;      ///< shortest turn, and shortest speech that makes a new speaker
+    float minEmbeddingUpdateDuration = 2;
+    float minSilenceGap = 0.5f;
+    int numClusters = -1; ///< expected speakers; -1 for unknown
+    float minActiveFramesCount = 10;
+    bool debugMode = false; ///< also return speakers and timings
+    float chunkDuration = 10;
+    float chunkOverlap = 0;
+    bool exposeChunkEmbeddings = false;
+    bool operator==(const DiarizerConfig&) const = default;
+};
+
+/// Whether a recording is fit for speaker recognition.
+struct AudioValidationResult {
+    bool isValid = false;
+    float durationSeconds = 0;
+    std::vector<std::string> issues;
+    bool operator==(const AudioValidationResult&) const = default;
+};
+
+/// What the diarizer that listens chunk by chunk, its models and the speaker database throw.
+class DiarizerError : public platform::Error {
+public:
+    enum class Case {
+        processingFailed, ///< the only one with a message
+        notInitialized,
+        modelDownloadFailed,
+        modelCompilationFailed,
+        embeddingExtractionFailed,
+        invalidAudioData,
+        memoryAllocationFailed,
+        invalidArrayBounds,
+    };
+
+    explicit DiarizerError(Case kind, const std::string& message = "");
+
+    Case kind;
+};
+
+} // namespace vantor

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+
+#include <string>
+
+namespace vantor {
+
+/// What every stage of the offline diarizer throws. `what()` is the case's text followed by the message.
+class OfflineDiarizationError : public platform::Error {
+public:
+    enum class Case {
+        modelNotLoaded,
+        invalidConfiguration,
+        invalidBatchSize,
+        processingFailed,
+        exportFailed,
+        invalidSpan,
+        noSpeechDetected, ///< without a message
+    };
+
+    explicit OfflineDiarizationError(Case kind, const std::string& message = "");
+
+    Case kind;
+};
+
+} // namespace vantor

@@ -1,0 +1,293 @@
+#include "VantorAudio/Diarization/OfflineReconstruction.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "VantorAudio/Diarization/SegmentationOutput.h"
+#include "VantorAudio/Diarization/ZeroVoteReembedder.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+namespace vantor {
+namespace {
+
+using platform::Matrix;
+
+const AppLogger& logger() {
+    static const AppLogger instance("OfflineReconstruction");
+    return instance;
+}
+
+/// What all windows together say about each frame of the recording.
+struct FrameGrid {
+    FrameGrid(std::size_t frames, std::size_t clusters)
+        : activationSums(frames, clusters),
+          activationCounts(frames, clusters),
+          speakerSum(frames),
+          windowCount(frames) {}
+
+    std::size_t frames() const { return speakerSum.size(); }
+    double meanActivation(std::size_t frame, int cluster) const {
+        const double count = activationCounts(frame, cluster);
+        return count > 0 ? activationSums(frame, cluster) / count : 0;
+    }
+
+    Matrix<double> activationSums;
+    Matrix<float> activationCounts; ///< windows with any activity
+    std::vector<double> speakerSum; ///< local speakers over all windows, clustered or not
+    std::vector<double> windowCount;
+};
+
+FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hardClusters, int clusters,
+                 double windowSeconds) {
+    const double duration = segmentation.frameDuration;
+    const auto offset = [&](std::size_t window) {
+        return window < segmentation.chunkOffsets.size() ? segmentation.chunkOffsets[window]
+                                                         : windowSeconds * double(window);
+    };
+    double end = 0;
+    for (int window = 0; window < segmentation.numChunks; ++window)
+        end = std::max(end, offset(window) + duration * segmentation.numFrames);
+    FrameGrid grid(std::size_t(std::max(1.0, std::ceil(end / duration))), clusters);
+
+    const std::size_t windows =
+        std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
+    for (std::size_t window = 0; window < windows; ++window) {
+        const Matrix<float>& weights = segmentation.speakerWeights[window];
+        const std::size_t assigned =
+            window < hardClusters.rows() ? std::min(hardClusters.columns(), weights.columns()) : 0;
+        for (std::size_t frame = 0; frame < weights.rows(); ++frame) {
+            const double place = std::round((offset(window) + duration * double(frame)) / duration);
+            const auto target = std::size_t(std::clamp(place, 0.0, double(grid.frames() - 1)));
+            const auto row = weights.row(frame);
+            grid.windowCount[target] += 1;
+            for (float weight : row) grid.speakerSum[target] += weight;
+
+            // Two local speakers of one window can be the same person: the more active one counts.
+            for (std::size_t local = 0; local < assigned; ++local) {
+                const int cluster = hardClusters(window, local);
+                if (cluster < 0 || cluster >= clusters) continue;
+                float activity = row[local];
+                bool counted = false;
+                for (std::size_t other = 0; other < assigned; ++other) {
+                    if (hardClusters(window, other) != cluster) continue;
+                    counted |= other < local;
+                    activity = std::max(activity, row[other]);
+                }
+                if (counted || !(activity > 0)) continue;
+                grid.activationSums(target, cluster) += activity;
+                grid.activationCounts(target, cluster) += 1;
+            }
+        }
+    }
+    return grid;
+}
+
+/// How many speakers talk in each frame: the mean over the windows, half to even.
+std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
+    std::vector<int> counts(grid.frames(), 0);
+    std::map<int, int> histogram;
+    for (std::size_t frame = 0; frame < counts.size(); ++frame) {
+        if (!(grid.windowCount[frame] > 0)) continue;
+        const double mean = std::nearbyint(grid.speakerSum[frame] / grid.windowCount[frame]);
+        counts[frame] = int(std::clamp(mean, 0.0, double(limit)));
+        ++histogram[counts[frame]];
+    }
+    std::vector<std::string> entries;
+    for (const auto& [count, frames] : histogram) entries.push_back(fmt::format("{}:{}", count, frames));
+    if (!entries.empty()) logger().debug(fmt::format("Speaker-count histogram {}", fmt::join(entries, ", ")));
+    return counts;
+}
+
+/// The speakers of each frame, most active first; -1 where there are no more. Without any activity the lower
+/// ones are taken.
+Matrix<int> chooseSpeakers(const FrameGrid& grid, const std::vector<int>& counts, int limit) {
+    Matrix<int> chosen(grid.frames(), limit, -1);
+    for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
+        const auto sums = grid.activationSums.row(frame);
+        const auto row = chosen.row(frame);
+        for (int place = 0; place < counts[frame]; ++place) {
+            int best = -1;
+            for (int cluster = 0; cluster < int(sums.size()); ++cluster) {
+                const bool taken =
+                    std::find(row.begin(), row.begin() + place, cluster) != row.begin() + place;
+                if (!taken && (best < 0 || sums[cluster] > sums[best])) best = cluster;
+            }
+            row[place] = best;
+        }
+    }
+    return chosen;
+}
+
+void applyZeroVoteReembed(Matrix<int>& perFrameClusters, const std::vector<int>& counts,
+                          const FrameGrid& grid, double frameDuration, double minDurationSeconds,
+                          const Matrix<double>& centroids,
+                          const OfflineReconstruction::SpanEmbedder& spanEmbedder) {
+    for (const auto& run :
+         ZeroVoteReembedder::detectRuns(counts, grid.activationSums, frameDuration, minDurationSeconds)) {
+        const double start = frameDuration * double(run.begin), end = frameDuration * double(run.end);
+        std::optional<ZeroVoteReembedder::Assignment> assignment;
+        if (const auto embedding = spanEmbedder(start, end))
+            assignment = ZeroVoteReembedder::assignment(
+                std::vector<double>(embedding->begin(), embedding->end()), centroids);
+        if (!assignment) {
+            logger().warning(fmt::format(
+                "Zero-vote re-embed [{:.2f}s–{:.2f}s]: embedding failed; keeping tie-break assignment", start,
+                end));
+            continue;
+        }
+        for (std::size_t frame = run.begin; frame < run.end; ++frame)
+            perFrameClusters(frame, 0) = assignment->cluster;
+        logger().info(fmt::format("Zero-vote re-embed [{:.2f}s–{:.2f}s]: assigned S{} (cosines [{:.3f}])",
+                                  start, end, assignment->cluster + 1, fmt::join(assignment->cosines, ", ")));
+    }
+}
+
+struct Accumulator {
+    double start = 0;
+    double end = 0;
+    double scoreSum = 0;
+    int frameCount = 0;
+};
+
+TimedSpeakerSegment makeSegment(int cluster, const Accumulator& turn, double end,
+                                const Matrix<double>& centroids) {
+    std::vector<float> embedding(centroids.columns(), 0);
+    if (cluster < int(centroids.rows())) {
+        const auto centroid = centroids.row(cluster);
+        embedding.assign(centroid.begin(), centroid.end());
+    }
+    const double quality = std::clamp(turn.scoreSum / turn.frameCount, 0.0, 1.0);
+    return {fmt::format("S{}", cluster + 1), std::move(embedding), float(turn.start), float(end),
+            float(quality)};
+}
+
+std::vector<TimedSpeakerSegment> collectTurns(const Matrix<int>& perFrameClusters, const FrameGrid& grid,
+                                              double frameDuration, const Matrix<double>& centroids) {
+    std::vector<TimedSpeakerSegment> segments;
+    std::map<int, Accumulator> open;
+    for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
+        const double time = frameDuration * double(frame);
+        const auto speakers = perFrameClusters.row(frame);
+        for (auto turn = open.begin(); turn != open.end();) {
+            if (std::find(speakers.begin(), speakers.end(), turn->first) != speakers.end()) {
+                ++turn;
+                continue;
+            }
+            segments.push_back(makeSegment(turn->first, turn->second, time, centroids));
+            turn = open.erase(turn);
+        }
+        for (int speaker : speakers) {
+            if (speaker < 0) continue;
+            Accumulator& turn = open.try_emplace(speaker, Accumulator{time}).first->second;
+            turn.end = time + frameDuration;
+            turn.scoreSum += grid.meanActivation(frame, speaker);
+            ++turn.frameCount;
+        }
+    }
+    for (const auto& [speaker, turn] : open)
+        segments.push_back(makeSegment(speaker, turn, turn.end, centroids));
+    return segments;
+}
+
+/// "S10" comes before "S2" when both times are equal.
+void sortByTime(std::vector<TimedSpeakerSegment>& segments) {
+    std::stable_sort(segments.begin(), segments.end(), [](const auto& a, const auto& b) {
+        return std::tie(a.startTimeSeconds, a.endTimeSeconds, a.speakerId) <
+               std::tie(b.startTimeSeconds, b.endTimeSeconds, b.speakerId);
+    });
+}
+
+float clampedQuality(double quality) { return float(std::clamp(quality, 0.0, 1.0)); }
+
+} // namespace
+
+std::vector<TimedSpeakerSegment>
+OfflineReconstruction::buildSegments(const SegmentationOutput& segmentation, const Matrix<int>& hardClusters,
+                                     const Matrix<double>& centroids,
+                                     const SpanEmbedder& spanEmbedder) const {
+    const double frameDuration = segmentation.frameDuration;
+    if (segmentation.numChunks <= 0 || segmentation.numFrames <= 0 || !(frameDuration > 0)) return {};
+
+    const int clusters = std::max(1, int(centroids.rows()));
+    const int limit = std::min(segmentation.numSpeakers, clusters);
+    const FrameGrid grid =
+        layOut(segmentation, hardClusters, clusters, config_.segmentation.windowDurationSeconds);
+    const std::vector<int> counts = countSpeakers(grid, limit);
+    Matrix<int> perFrameClusters = chooseSpeakers(grid, counts, limit);
+    if (config_.zeroVoteReembed.enabled && spanEmbedder && !centroids.empty())
+        applyZeroVoteReembed(perFrameClusters, counts, grid, frameDuration,
+                             config_.zeroVoteReembed.minDurationSeconds, centroids, spanEmbedder);
+    return sanitize(mergeSegments(collectTurns(perFrameClusters, grid, frameDuration, centroids)));
+}
+
+/// Joins turns of one speaker across short gaps, unless another speaker starts in between.
+std::vector<TimedSpeakerSegment>
+OfflineReconstruction::mergeSegments(std::vector<TimedSpeakerSegment> segments) const {
+    const double gapThreshold =
+        std::max(config_.postProcessing.minGapDurationSeconds, config_.segmentation.minDurationOff);
+    sortByTime(segments);
+    std::vector<TimedSpeakerSegment> merged;
+    for (TimedSpeakerSegment& next : segments) {
+        if (merged.empty() || merged.back().speakerId != next.speakerId ||
+            !(double(next.startTimeSeconds) - double(merged.back().endTimeSeconds) <= gapThreshold)) {
+            merged.push_back(std::move(next));
+            continue;
+        }
+        TimedSpeakerSegment& current = merged.back();
+        const double first = current.durationSeconds(), second = next.durationSeconds();
+        const double quality =
+            first + second > 0
+                ? (first * current.qualityScore + second * next.qualityScore) / (first + second)
+                : (double(current.qualityScore) + next.qualityScore) / 2;
+        current = TimedSpeakerSegment(
+            current.speakerId, std::move(current.embedding), current.startTimeSeconds,
+            std::max(current.endTimeSeconds, next.endTimeSeconds), clampedQuality(quality));
+    }
+    return merged;
+}
+
+std::vector<TimedSpeakerSegment>
+OfflineReconstruction::sanitize(std::vector<TimedSpeakerSegment> segments) const {
+    sortByTime(segments);
+    const float minimum = std::max(float(config_.embedding.minSegmentDurationSeconds),
+                                   float(config_.segmentation.minDurationOn));
+    std::erase_if(segments, [&](const auto& segment) { return !(segment.durationSeconds() >= minimum); });
+    return config_.postProcessing.exclusiveSegments ? excludeOverlaps(segments) : segments;
+}
+
+std::vector<TimedSpeakerSegment>
+OfflineReconstruction::excludeOverlaps(const std::vector<TimedSpeakerSegment>& segments) const {
+    std::vector<TimedSpeakerSegment> exclusive;
+    for (const TimedSpeakerSegment& segment : segments) {
+        const float end = segment.endTimeSeconds;
+        const float start = exclusive.empty()
+                                ? segment.startTimeSeconds
+                                : std::max(segment.startTimeSeconds, exclusive.back().endTimeSeconds);
+        if (end <= start || end - start < config_.embedding.minSegmentDurationSeconds) continue;
+        const double kept = double(end - start) / segment.durationSeconds();
+        exclusive.emplace_back(segment.speakerId, segment.embedding, start, end,
+                               clampedQuality(segment.qualityScore * kept));
+    }
+    return exclusive;
+}
+
+std::map<std::string, std::vector<float>>
+OfflineReconstruction::buildSpeakerDatabase(const std::vector<TimedSpeakerSegment>& segments) {
+    std::map<std::string, std::vector<float>> database;
+    std::map<std::string, int> counts;
+    for (const TimedSpeakerSegment& segment : segments) {
+        std::vector<float>& sum = database[segment.speakerId];
+        sum.resize(std::max(sum.size(), segment.embedding.size()));
+        for (std::size_t i = 0; i < segment.embedding.size(); ++i) sum[i] += segment.embedding[i];
+        ++counts[segment.speakerId];
+    }
+    for (auto& [speaker, sum] : database) platform::scale(sum, 1.0f / float(counts[speaker]));
+    return database;
+}
+
+} // namespace vantor

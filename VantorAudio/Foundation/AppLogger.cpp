@@ -1,0 +1,81 @@
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/System/Log.h"
+
+#include <fmt/format.h>
+
+#include <unistd.h>
+
+#include <array>
+#include <mutex>
+#include <utility>
+
+namespace vantor {
+namespace {
+
+struct Shared {
+    std::mutex mutex;
+    AppLogger::Configuration configuration;
+    std::string defaultSubsystem = "com.vantorinference";
+};
+
+Shared& shared() {
+    static Shared instance;
+    return instance;
+}
+
+struct LevelOutput {
+    platform::LogLevel systemLevel;
+    std::string_view name;
+};
+
+constexpr std::array<LevelOutput, 6> outputs{{{platform::LogLevel::debug, "DEBUG"},
+                                              {platform::LogLevel::info, "INFO"},
+                                              {platform::LogLevel::notice, "NOTICE"},
+                                              {platform::LogLevel::error, "WARN"},
+                                              {platform::LogLevel::error, "ERROR"},
+                                              {platform::LogLevel::fault, "FAULT"}}};
+
+} // namespace
+
+AppLogger::Configuration AppLogger::configuration() {
+    std::lock_guard lock(shared().mutex);
+    return shared().configuration;
+}
+
+void AppLogger::setConfiguration(const Configuration& configuration) {
+    std::lock_guard lock(shared().mutex);
+    shared().configuration = configuration;
+}
+
+std::string AppLogger::defaultSubsystem() {
+    std::lock_guard lock(shared().mutex);
+    return shared().defaultSubsystem;
+}
+
+void AppLogger::setDefaultSubsystem(std::string subsystem) {
+    std::lock_guard lock(shared().mutex);
+    shared().defaultSubsystem = std::move(subsystem);
+}
+
+AppLogger::AppLogger(std::string category) : AppLogger(defaultSubsystem(), std::move(category)) {}
+
+AppLogger::AppLogger(std::string subsystem, std::string category)
+    : subsystem_(std::move(subsystem)), category_(std::move(category)) {}
+
+void AppLogger::log(Level level, std::string_view message) const {
+    const Configuration current = configuration();
+    if (level < current.minimumLevel) return;
+    const LevelOutput& output = outputs[std::size_t(level)];
+    platform::log(output.systemLevel, subsystem_, category_, message);
+    if (!current.mirrorsToConsole || level < Level::warning) return;
+
+    const std::string line = fmt::format("[{}] [{}] [VantorAudio.{}] {}\n",
+                                         platform::calendar::format(platform::Date::now(), "HH:mm:ss.SSS"),
+                                         output.name, category_, message);
+    // One write keeps the lines of several threads apart. A closed standard error is no reason to stop.
+    [[maybe_unused]] const auto written = ::write(STDERR_FILENO, line.data(), line.size());
+}
+
+} // namespace vantor

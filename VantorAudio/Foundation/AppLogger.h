@@ -1,0 +1,48 @@
+#pragma once
+
+#include <compare>
+#include <string>
+#include <string_view>
+
+namespace vantor {
+
+/// The toolkit's logger: the system's log, and standard error for warnings and worse. Every component has one
+/// with a category of its own. Never throws; any thread.
+class AppLogger {
+public:
+    enum class Level { debug, info, notice, warning, error, fault };
+
+    /// For the whole process.
+    struct Configuration {
+        Level minimumLevel = Level::debug;
+        bool mirrorsToConsole = true;
+        bool operator==(const Configuration&) const = default;
+    };
+    static Configuration configuration();
+    static void setConfiguration(const Configuration& configuration);
+
+    /// The subsystem of loggers made from now on.
+    static std::string defaultSubsystem();
+    static void setDefaultSubsystem(std::string subsystem);
+
+    explicit AppLogger(std::string category);
+    AppLogger(std::string subsystem, std::string category);
+
+    const std::string& subsystem() const { return subsystem_; }
+    const std::string& category() const { return category_; }
+
+    void debug(std::string_view message) const { log(Level::debug, message); }
+    void info(std::string_view message) const { log(Level::info, message); }
+    void notice(std::string_view message) const { log(Level::notice, message); }
+    void warning(std::string_view message) const { log(Level::warning, message); }
+    void error(std::string_view message) const { log(Level::error, message); }
+    void fault(std::string_view message) const { log(Level::fault, message); }
+
+private:
+    void log(Level level, std::string_view message) const;
+
+    std::string subsystem_;
+    std::string category_;
+};
+
+} // namespace vantor

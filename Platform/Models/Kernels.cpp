@@ -3,6 +3,7 @@
 #include "Platform/Models/MLModelError.h"
 
 #include <cstdlib>
+#include <fmt/format.h>
 #include <new>
 
 namespace platform::network {
@@ -26,19 +27,19 @@ Tensor::Tensor(TensorType elements) : type(std::move(elements)) {
 
 std::vector<std::int64_t> Call::integers(std::string_view argument) {
     const Tensor tensor = value(argument);
-    if (tensor.type.kind != Kind::integer) refuse("\"" + std::string(argument) + "\" must hold integers");
+    if (tensor.type.kind != Kind::integer) refuse(fmt::format("\"{}\" must hold integers", argument));
     return {tensor.integers(), tensor.integers() + tensor.type.count()};
 }
 
 std::int64_t Call::integer(std::string_view argument) {
     const auto all = integers(argument);
-    if (all.size() != 1) refuse("\"" + std::string(argument) + "\" must be a single number");
+    if (all.size() != 1) refuse(fmt::format("\"{}\" must be a single number", argument));
     return all[0];
 }
 
 float Call::real(std::string_view argument) {
     const Tensor tensor = value(argument);
-    if (tensor.type.count() != 1) refuse("\"" + std::string(argument) + "\" must be a single number");
+    if (tensor.type.count() != 1) refuse(fmt::format("\"{}\" must be a single number", argument));
     return tensor.type.kind == Kind::real ? tensor.reals()[0] : static_cast<float>(tensor.integers()[0]);
 }
 
@@ -64,7 +65,7 @@ std::size_t Call::axis(std::size_t rank, std::string_view argument) {
     const auto dimensions = static_cast<std::int64_t>(rank);
     const std::int64_t axis = integer(argument);
     if (axis < -dimensions || axis >= dimensions)
-        refuse("\"" + std::string(argument) + "\" is outside the tensor");
+        refuse(fmt::format("\"{}\" is outside the tensor", argument));
     return static_cast<std::size_t>(axis < 0 ? axis + dimensions : axis);
 }
 
@@ -78,7 +79,7 @@ const KernelTable& kernels() {
         KernelTable all;
         for (const auto add :
              {addElementwise, addActivations, addReductions, addDataMovement, addNormalizations, addRecurrent,
-              addCompressed, addControlFlow, addLinearAlgebra})
+              addCompressed, addControlFlow, addLinearAlgebra, addConvolutions, addAttention})
             add(all);
         return all;
     }();

@@ -110,8 +110,9 @@ public:
     virtual std::vector<Operand> inputs(std::string_view argument) = 0; ///< a tuple
     /// Type alone, without reading the elements.
     virtual TensorType typeOf(std::string_view argument) const = 0;
-    /// Whether the questions below would be answered now. A kernel that can as well read an argument while running
-    /// (where a slice begins, say) should do that when it isn't known, so that it need not be put off.
+    /// Whether the questions below would be answered now. A kernel that can as well read an argument while
+    /// running (where a slice begins, say) should do that when it isn't known, so that it need not be put
+    /// off.
     virtual bool isKnown(std::string_view argument) const = 0;
 
     /// Arguments that are needed now.
@@ -121,8 +122,9 @@ public:
     /// A constant as it is stored, without any conversion (compressed weights).
     virtual const Constant& stored(std::string_view argument) = 0;
 
-    /// What `make` works out from an argument alone, such as packed weights. The weights of a model are worked out
-    /// once, however often the operation is prepared; `form` tells apart what different callers make of them.
+    /// What `make` works out from an argument alone, such as packed weights. The weights of a model are
+    /// worked out once, however often the operation is prepared; `form` tells apart what different callers
+    /// make of them.
     virtual std::shared_ptr<const void>
     derived(std::string_view argument, const std::string& form,
             const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
@@ -164,7 +166,8 @@ void addNormalizations(KernelTable&); // Normalizations.cpp: norms and pooling
 void addRecurrent(KernelTable&);      // Recurrent.cpp: lstm, gru
 void addCompressed(KernelTable&);     // Compressed.cpp: constexpr_..., quantize, dequantize
 void addControlFlow(KernelTable&);    // ControlFlow.cpp: cond, while_loop
-void addLinearAlgebra(
-    KernelTable&); // LinearAlgebra.cpp: conv, conv_transpose, linear, matmul, einsum, attention
+void addLinearAlgebra(KernelTable&);  // LinearAlgebra.cpp: linear, matmul, einsum
+void addConvolutions(KernelTable&);   // Convolutions.cpp: conv, conv_transpose
+void addAttention(KernelTable&);      // Attention.cpp: scaled_dot_product_attention
 
 } // namespace platform::network

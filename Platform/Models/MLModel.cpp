@@ -1,6 +1,7 @@
 #include "Platform/Models/MLModel.h"
 
 #include "Platform/Models/ModelBody.h"
+#include "Platform/Models/Network.h"
 
 #include <utility>
 
@@ -54,8 +55,15 @@ const MLMultiArray& MLState::multiArray(const std::string& name) const {
     return found->second;
 }
 
+MLModel::MLModel(const std::filesystem::path& folder, const MLModelConfiguration& configuration)
+    : body_(network::load(folder, configuration)) {}
+
 MLModel::MLModel(MLModelDescription description, Function function)
     : body_(std::make_shared<FunctionBody>(std::move(description), std::move(function))) {}
+
+std::vector<std::string> MLModel::functionNames(const std::filesystem::path& folder) {
+    return network::functionNames(folder);
+}
 
 const MLModelDescription& MLModel::modelDescription() const { return body_->description; }
 const MLModelConfiguration& MLModel::configuration() const { return body_->configuration; }

@@ -1,0 +1,273 @@
+#include "Platform/Models/Gemm.h"
+#include "Platform/Models/Kernels.h"
+#include "Platform/Models/Parallel.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+
+namespace platform::network {
+namespace {
+
+using Spatial = std::array<std::int64_t, 3>;
+
+/// The arithmetic of a convolution over up to three dimensions; missing ones are of size 1.
+struct Geometry {
+    std::int64_t batch = 1, groups = 1;
+    std::int64_t inputChannels = 1, outputChannels = 1; ///< of one group
+    Spatial input{1, 1, 1}, kernel{1, 1, 1}, output{1, 1, 1}, stride{1, 1, 1}, dilation{1, 1, 1},
+        padBefore{0, 0, 0};
+
+    std::int64_t inputSize() const { return input[0] * input[1] * input[2]; }
+    std::int64_t outputSize() const { return output[0] * output[1] * output[2]; }
+    std::int64_t kernelSize() const { return kernel[0] * kernel[1] * kernel[2]; }
+    /// Whether each output is made of the input at its own place alone.
+    bool isPointwise() const {
+        return kernelSize() == 1 && input == output && stride == Spatial{1, 1, 1} && padBefore == Spatial{};
+    }
+};
+
+struct Convolution {
+    Operand x, weight, bias;
+    bool hasBias = false;
+    Geometry geometry;
+    Shape resultShape;
+};
+
+// What conv and conv_transpose have in common: operands, groups, strides and padding. `padTotal` receives the
+// padding on both sides, or -1 for "as much as `same` needs".
+Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
+    Convolution result;
+    result.x = call.input("x");
+    result.weight = call.input("weight");
+    result.hasBias = call.has("bias");
+    if (result.hasBias) result.bias = call.input("bias");
+    const Shape& shape = result.x.type.shape;
+    const Shape& weight = result.weight.type.shape;
+    if (shape.size() < 3 || shape.size() > 5 || weight.size() != shape.size())
+        call.refuse("its weight doesn't fit its input");
+    const std::size_t rank = shape.size() - 2;
+
+    Geometry& geometry = result.geometry;
+    geometry.batch = shape[0];
+    geometry.groups = call.integer("groups", 1);
+    const auto strides = call.integers("strides", Shape(rank, 1)),
+               dilations = call.integers("dilations", Shape(rank, 1));
+    const std::string padType = call.text("pad_type", "valid");
+    const auto pads = call.integers("pad", Shape(2 * rank, 0));
+    if (geometry.groups < 1 || shape[1] % geometry.groups != 0 || strides.size() != rank ||
+        dilations.size() != rank || pads.size() != 2 * rank)
+        call.refuse("its settings don't fit its input");
+    geometry.inputChannels = shape[1] / geometry.groups;
+    isLower = padType == "same_lower";
+    for (std::size_t i = 0; i < rank; ++i) {
+        const std::size_t dimension = 3 - rank + i;
+        if (strides[i] < 1 || dilations[i] < 1 || pads[2 * i] < 0 || pads[2 * i + 1] < 0 || weight[i + 2] < 1)
+            call.refuse("its settings don't fit its input");
+        geometry.input[dimension] = shape[i + 2];
+        geometry.kernel[dimension] = weight[i + 2];
+        geometry.stride[dimension] = strides[i];
+        geometry.dilation[dimension] = dilations[i];
+        if (padType == "custom") {
+            geometry.padBefore[dimension] = pads[2 * i];
+            padTotal[dimension] = pads[2 * i] + pads[2 * i + 1];
+        } else if (padType == "same" || padType == "same_lower") {
+            padTotal[dimension] = -1;
+        } else if (padType != "valid") {
+            call.refuse("its padding \"" + padType + "\" is unknown");
+        }
+    }
+    return result;
+}
+
+void finishShape(Convolution& convolution) {
+    const std::size_t rank = convolution.x.type.shape.size() - 2;
+    const Geometry& geometry = convolution.geometry;
+    convolution.resultShape = {geometry.batch, geometry.outputChannels * geometry.groups};
+    for (std::size_t i = 3 - rank; i < 3; ++i) convolution.resultShape.push_back(geometry.output[i]);
+}
+
+std::int64_t kernelExtent(const Geometry& geometry, std::size_t dimension) {
+    return (geometry.kernel[dimension] - 1) * geometry.dilation[dimension] + 1;
+}
+
+// Calls visit(place in one row of the smaller side, in the larger side, step there, count) for what one
+// element of the kernel connects: the larger side is the input of a convolution, the output of a transposed
+// one.
+template<typename Visit>
+void forEachLine(const Spatial& small, const Spatial& large, const Geometry& geometry,
+                 std::int64_t kernelIndex, Visit visit) {
+    const Spatial tap{kernelIndex / (geometry.kernel[1] * geometry.kernel[2]),
+                      kernelIndex / geometry.kernel[2] % geometry.kernel[1],
+                      kernelIndex % geometry.kernel[2]};
+    Spatial shift;
+    for (std::size_t i = 0; i < 3; ++i) shift[i] = tap[i] * geometry.dilation[i] - geometry.padBefore[i];
+    const std::int64_t step = geometry.stride[2];
+    const std::int64_t first = shift[2] >= 0 ? 0 : (-shift[2] + step - 1) / step;
+    const std::int64_t last =
+        large[2] <= shift[2] ? 0 : std::min(small[2], (large[2] - 1 - shift[2]) / step + 1);
+    for (std::int64_t z = 0; z < small[0]; ++z) {
+        const std::int64_t largeZ = z * geometry.stride[0] + shift[0];
+        for (std::int64_t y = 0; y < small[1]; ++y) {
+            const std::int64_t largeY = y * geometry.stride[1] + shift[1];
+            const bool isInside =
+                largeZ >= 0 && largeZ < large[0] && largeY >= 0 && largeY < large[1] && first < last;
+            const std::int64_t line = (z * small[1] + y) * small[2];
+            if (isInside)
+                visit(line, first, last - first,
+                      (largeZ * large[1] + largeY) * large[2] + first * step + shift[2], step);
+            else
+                visit(line, std::int64_t{0}, std::int64_t{0}, std::int64_t{0}, step);
+        }
+    }
+}
+
+// The input as a matrix: one row for each element of the kernel, one column for each output.
+void unfold(const float* x, const Geometry& geometry, float* matrix) {
+    const std::int64_t rows = geometry.inputChannels * geometry.kernelSize(), columns = geometry.outputSize();
+    parallelFor(rows, columns, [&](std::int64_t firstRow, std::int64_t lastRow) {
+        for (std::int64_t row = firstRow; row < lastRow; ++row) {
+            const float* channel = x + row / geometry.kernelSize() * geometry.inputSize();
+            float* to = matrix + row * columns;
+            forEachLine(geometry.output, geometry.input, geometry, row % geometry.kernelSize(),
+                        [&](auto line, auto first, auto count, auto from, auto step) {
+                            std::fill_n(to + line, first, 0.0f);
+                            float* inside = to + line + first;
+                            if (step == 1)
+                                std::copy_n(channel + from, count, inside);
+                            else
+                                for (std::int64_t i = 0; i < count; ++i) inside[i] = channel[from + i * step];
+                            std::fill(inside + count, to + line + geometry.output[2], 0.0f);
+                        });
+        }
+    });
+}
+
+void fillWithBias(const float* bias, std::int64_t channels, std::int64_t size, float* result) {
+    for (std::int64_t channel = 0; channel < channels; ++channel)
+        std::fill_n(result + channel * size, size, bias ? bias[channel] : 0.0f);
+}
+
+Kernel prepareConv(Call& call) {
+    Spatial padTotal{0, 0, 0};
+    bool isLower = false;
+    Convolution convolution = readConvolution(call, padTotal, isLower);
+    Geometry& geometry = convolution.geometry;
+    const Shape& weight = convolution.weight.type.shape;
+    if (weight[1] != geometry.inputChannels || weight[0] % geometry.groups != 0)
+        call.refuse("its weight doesn't fit its input");
+    geometry.outputChannels = weight[0] / geometry.groups;
+    if (convolution.hasBias && convolution.bias.type.count() != weight[0])
+        call.refuse("its bias doesn't fit its weight");
+    for (std::size_t i = 0; i < 3; ++i) {
+        const std::int64_t extent = kernelExtent(geometry, i), size = geometry.input[i],
+                           stride = geometry.stride[i];
+        if (padTotal[i] < 0) {
+            padTotal[i] =
+                std::max<std::int64_t>(((size + stride - 1) / stride - 1) * stride + extent - size, 0);
+            geometry.padBefore[i] = (padTotal[i] + isLower) / 2;
+        }
+        if (size + padTotal[i] < extent) call.refuse("its kernel is larger than its input");
+        geometry.output[i] = (size + padTotal[i] - extent) / stride + 1;
+    }
+    finishShape(convolution);
+
+    const std::int64_t depth = geometry.inputChannels * geometry.kernelSize(), size = geometry.outputSize();
+    Kernel kernel;
+    kernel.results = {{Kind::real, convolution.resultShape}};
+    if (!geometry.isPointwise()) kernel.scratchBytes = static_cast<std::size_t>(depth * size) * sizeof(float);
+    kernel.run = [=](const Run& run) {
+        for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
+            const std::int64_t group = part % geometry.groups;
+            const float* x =
+                run.in<float>(convolution.x) + part * geometry.inputChannels * geometry.inputSize();
+            const float* weights =
+                run.in<float>(convolution.weight) + group * geometry.outputChannels * depth;
+            float* result = run.out<float>() + part * geometry.outputChannels * size;
+            if (!geometry.isPointwise()) {
+                unfold(x, geometry, run.scratch<float>());
+                x = run.scratch<float>();
+            }
+            if (convolution.hasBias)
+                fillWithBias(run.in<float>(convolution.bias) + group * geometry.outputChannels,
+                             geometry.outputChannels, size, result);
+            multiply(geometry.outputChannels, size, depth, {weights, depth, false}, {x, size, false}, result,
+                     size, convolution.hasBias);
+        }
+    };
+    return kernel;
+}
+
+Kernel prepareConvTranspose(Call& call) {
+    Spatial padTotal{0, 0, 0};
+    bool isLower = false;
+    Convolution convolution = readConvolution(call, padTotal, isLower);
+    Geometry& geometry = convolution.geometry;
+    const Shape& weight = convolution.weight.type.shape;
+    if (weight[0] != geometry.inputChannels * geometry.groups)
+        call.refuse("its weight doesn't fit its input");
+    geometry.outputChannels = weight[1];
+    if (convolution.hasBias && convolution.bias.type.count() != geometry.outputChannels * geometry.groups)
+        call.refuse("its bias doesn't fit its weight");
+    const std::size_t rank = convolution.x.type.shape.size() - 2;
+    const auto wanted = call.integers("output_shape", {});
+    if (!wanted.empty() && wanted.size() < rank) call.refuse("its output shape doesn't fit its input");
+    for (std::size_t i = 0; i < 3; ++i) {
+        const std::int64_t whole = (geometry.input[i] - 1) * geometry.stride[i] + kernelExtent(geometry, i);
+        if (padTotal[i] < 0) {
+            padTotal[i] = std::max<std::int64_t>(whole - geometry.input[i] * geometry.stride[i], 0);
+            geometry.padBefore[i] = (padTotal[i] + isLower) / 2;
+            geometry.output[i] = geometry.input[i] * geometry.stride[i];
+        } else {
+            geometry.output[i] = whole - padTotal[i];
+        }
+        if (!wanted.empty() && i >= 3 - rank) geometry.output[i] = wanted[wanted.size() - 3 + i];
+        if (geometry.output[i] < 1) call.refuse("nothing is left of its result");
+    }
+    finishShape(convolution);
+
+    const std::int64_t rows = geometry.outputChannels * geometry.kernelSize(), columns = geometry.inputSize(),
+                       size = geometry.outputSize();
+    Kernel kernel;
+    kernel.results = {{Kind::real, convolution.resultShape}};
+    kernel.scratchBytes = static_cast<std::size_t>(rows * columns) * sizeof(float);
+    kernel.run = [=](const Run& run) {
+        for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
+            const std::int64_t group = part % geometry.groups;
+            const float* x = run.in<float>(convolution.x) + part * geometry.inputChannels * columns;
+            const float* weights = run.in<float>(convolution.weight) + group * geometry.inputChannels * rows;
+            const float* bias = convolution.hasBias
+                                    ? run.in<float>(convolution.bias) + group * geometry.outputChannels
+                                    : nullptr;
+            float* result = run.out<float>() + part * geometry.outputChannels * size;
+            float* contributions = run.scratch<float>();
+            multiply(rows, columns, geometry.inputChannels, {weights, rows, true}, {x, columns, false},
+                     contributions, columns);
+            fillWithBias(bias, geometry.outputChannels, size, result);
+            parallelFor(geometry.outputChannels, geometry.kernelSize() * columns,
+                        [&](std::int64_t first, std::int64_t last) {
+                            for (std::int64_t row = first * geometry.kernelSize();
+                                 row < last * geometry.kernelSize(); ++row) {
+                                float* channel = result + row / geometry.kernelSize() * size;
+                                const float* from = contributions + row * columns;
+                                forEachLine(geometry.input, geometry.output, geometry,
+                                            row % geometry.kernelSize(),
+                                            [&](auto line, auto firstColumn, auto count, auto to, auto step) {
+                                                for (std::int64_t i = 0; i < count; ++i)
+                                                    channel[to + i * step] += from[line + firstColumn + i];
+                                            });
+                            }
+                        });
+        }
+    };
+    return kernel;
+}
+
+} // namespace
+
+void addConvolutions(KernelTable& table) {
+    table["conv"] = prepareConv;
+    table["conv_transpose"] = prepareConvTranspose;
+}
+
+} // namespace platform::network

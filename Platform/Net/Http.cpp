@@ -33,42 +33,39 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
 }
 
-std::string_view describe(Case kind) {
-    switch (kind) {
-    case Case::cancelled:
-        return "The request was cancelled.";
-    case Case::stopped:
-        return "The request was stopped.";
-    case Case::timedOut:
-        return "The server did not answer in time.";
-    case Case::hostNotFound:
-        return "The server was not found.";
-    case Case::refused:
-        return "The server refused the connection.";
-    case Case::connectionLost:
-        return "The connection was lost.";
-    case Case::offline:
-        return "There is no network connection.";
-    case Case::tls:
-        return "No secure connection could be made.";
-    case Case::certificate:
-        return "The server's certificate is not trusted.";
-    case Case::badAddress:
-        return "The address is not usable.";
-    case Case::tooManyRedirects:
-        return "The server redirects without end.";
-    case Case::badAnswer:
-        return "The server's answer makes no sense.";
-    case Case::other:
-        break;
-    }
-    return "The request failed.";
-}
-
-HttpError failure(Case kind, std::string_view detail = "") {
-    std::string text(describe(kind));
-    if (!detail.empty()) text.append(" (").append(detail).append(")");
-    return HttpError(kind, text);
+std::string describe(Case kind, std::string_view detail) {
+    const auto text = [kind] {
+        switch (kind) {
+        case Case::cancelled:
+            return "The request was cancelled.";
+        case Case::stopped:
+            return "The request was stopped.";
+        case Case::timedOut:
+            return "The server did not answer in time.";
+        case Case::hostNotFound:
+            return "The server was not found.";
+        case Case::refused:
+            return "The server refused the connection.";
+        case Case::connectionLost:
+            return "The connection was lost.";
+        case Case::offline:
+            return "There is no network connection.";
+        case Case::tls:
+            return "No secure connection could be made.";
+        case Case::certificate:
+            return "The server's certificate is not trusted.";
+        case Case::badAddress:
+            return "The address is not usable.";
+        case Case::tooManyRedirects:
+            return "The server redirects without end.";
+        case Case::badAnswer:
+            return "The server's answer makes no sense.";
+        case Case::other:
+            break;
+        }
+        return "The request failed.";
+    }();
+    return detail.empty() ? text : std::string(text).append(" (").append(detail).append(")");
 }
 
 Case kindOf(CURLcode code, long systemError) {
@@ -180,7 +177,7 @@ public:
 
     HttpResponse run() {
         lastByteSeconds_ = clocks::steadySeconds();
-        if (curl_multi_add_handle(multi_, easy_.get()) != CURLM_OK) throw failure(Case::other);
+        if (curl_multi_add_handle(multi_, easy_.get()) != CURLM_OK) throw HttpError(Case::other);
         while (true) {
             int running = 0;
             curl_multi_perform(multi_, &running);
@@ -189,9 +186,9 @@ public:
                 finish(message->data.result);
                 return std::move(response_);
             }
-            if (isCancelled()) throw failure(Case::cancelled);
+            if (isCancelled()) throw HttpError(Case::cancelled);
             const double left = lastByteSeconds_ + request_.silenceSeconds - clocks::steadySeconds();
-            if (left <= 0) throw failure(Case::timedOut);
+            if (left <= 0) throw HttpError(Case::timedOut);
             curl_multi_poll(multi_, nullptr, 0, int(std::ceil(std::min(left, 60.0) * 1000)), nullptr);
         }
     }
@@ -203,7 +200,7 @@ private:
     template<class T>
     void set(CURLoption option, T value) {
         if (const CURLcode code = curl_easy_setopt(easy_.get(), option, value); code != CURLE_OK)
-            throw failure(kindOf(code, 0), curl_easy_strerror(code));
+            throw HttpError(kindOf(code, 0), curl_easy_strerror(code));
     }
     void addLine(const std::string& line) {
         curl_slist* longer = curl_slist_append(headers_.get(), line.c_str());
@@ -214,17 +211,17 @@ private:
     void addHeader(const std::string& name, std::string_view value) {
         // A line break would start a header of its own.
         if (value.find_first_of(std::string_view("\r\n\0", 3)) != std::string_view::npos)
-            throw failure(Case::other, "line break in the header " + name);
+            throw HttpError(Case::other, "line break in the header " + name);
         addLine(value.empty() ? name + ";" : name + ": " + std::string(value));
     }
 
     void finish(CURLcode code) {
         if (thrown_) std::rethrow_exception(thrown_);
-        if (stopped_) throw failure(Case::stopped);
+        if (stopped_) throw HttpError(Case::stopped);
         if (code == CURLE_OK || (redirect_ && code == CURLE_WRITE_ERROR)) return;
         long systemError = 0;
         curl_easy_getinfo(easy_.get(), CURLINFO_OS_ERRNO, &systemError);
-        throw failure(kindOf(code, systemError), *detail_ ? detail_ : curl_easy_strerror(code));
+        throw HttpError(kindOf(code, systemError), *detail_ ? detail_ : curl_easy_strerror(code));
     }
 
     /// Runs a step of a callback; no exception may pass through curl.
@@ -309,6 +306,8 @@ private:
 
 } // namespace
 
+HttpError::HttpError(Case kind, std::string_view detail) : Error(describe(kind, detail)), kind(kind) {}
+
 std::optional<std::string> HttpHeaders::get(std::string_view name) const {
     for (const auto& field : fields_)
         if (sameName(field.first, name)) return std::string(trimmed(field.second));
@@ -362,7 +361,7 @@ struct HttpClient::Pool {
 
 HttpClient::HttpClient() : pool_(std::make_unique<Pool>()) {
     static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
-    if (ready != CURLE_OK) throw failure(Case::other, curl_easy_strerror(ready));
+    if (ready != CURLE_OK) throw HttpError(Case::other, curl_easy_strerror(ready));
 }
 
 HttpClient::~HttpClient() = default;
@@ -376,7 +375,7 @@ HttpResponse HttpClient::send(const HttpRequest& request) {
     std::string body;
     HttpResponse response = stream(request, {.onResponse = {}, .onData = [&](std::string_view piece) {
                                                  if (piece.size() > request.maximumBodyBytes - body.size())
-                                                     throw failure(Case::badAnswer, "too long");
+                                                     throw HttpError(Case::badAnswer, "too long");
                                                  body += piece;
                                                  return true;
                                              }});
@@ -387,7 +386,7 @@ HttpResponse HttpClient::send(const HttpRequest& request) {
 HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& receiver) {
     const auto usable = [](std::optional<Url> url) {
         if (!url || !(sameName(url->scheme, "http") || sameName(url->scheme, "https")))
-            throw failure(Case::badAddress);
+            throw HttpError(Case::badAddress);
         return *std::move(url);
     };
     Hop hop{usable(Url::parse(request.url)), request.method, request.headers, !request.body.empty()};
@@ -395,13 +394,13 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
     Pool::Loan multi(*pool_);
     CancellationHandler wake([&] { curl_multi_wakeup(multi.get()); });
     for (int redirects = 0; redirects <= request.maximumRedirects; ++redirects) {
-        if (isCancelled()) throw failure(Case::cancelled);
+        if (isCancelled()) throw HttpError(Case::cancelled);
         Transfer transfer(multi.get(), request, hop, receiver);
         HttpResponse response = transfer.run();
         if (!transfer.redirect()) return response;
         hop.redirect(response.status, usable(hop.url.resolving(*transfer.redirect())));
     }
-    throw failure(Case::tooManyRedirects);
+    throw HttpError(Case::tooManyRedirects);
 }
 
 } // namespace platform

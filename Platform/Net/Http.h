@@ -48,7 +48,8 @@ public:
         badAnswer, ///< not HTTP, or a broken encoding
         other,
     };
-    HttpError(Case kind, const std::string& message) : Error(message), kind(kind) {}
+    /// `what()` is the fixed text of the case, with the detail in brackets.
+    explicit HttpError(Case kind, std::string_view detail = "");
     Case kind;
 };
 

@@ -3,7 +3,6 @@
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Utf8.h"
-#include "TensylCore/Tokenizers/StringSplitting.h"
 
 #include <fmt/format.h>
 
@@ -68,7 +67,7 @@ BinaryDistinctString BinaryDistinctString::lowercased() const { return platform:
 
 BinaryDistinctString BinaryDistinctString::replacingOccurrences(const BinaryDistinctString& what,
                                                                 const BinaryDistinctString& with) const {
-    return replacing(string(), what.string(), with.string());
+    return platform::text::replacingEquivalent(string(), what.string(), with.string());
 }
 
 } // namespace tensyl

@@ -25,7 +25,4 @@ std::vector<std::string_view> split(std::string_view text, const Separator& sepa
 /// Of each match the last group that took part stays as a piece, or the whole match without groups.
 std::vector<std::string_view> split(std::string_view text, const platform::Regex& expression);
 
-/// Replaces every occurrence, also canonically equivalent forms.
-std::string replacing(std::string_view text, const std::string& what, std::string_view with);
-
 } // namespace tensyl

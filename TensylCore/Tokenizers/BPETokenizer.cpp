@@ -1,0 +1,156 @@
+#include "TensylCore/Tokenizers/BPETokenizer.h"
+
+#include "Platform/Text/WhiteSpace.h"
+
+#include <fmt/format.h>
+
+#include <queue>
+
+namespace tensyl {
+
+BPETokenizer::BPETokenizer(const Config& tokenizerConfig, const Config& tokenizerData,
+                           const TokenIds& addedTokens) {
+    const Config& model = tokenizerData["model"];
+    const auto merges = mergesFromConfig(model["merges"]);
+    if (!merges) throw TokenizerError(TokenizerError::Case::unusableStage, "BPETokenizer requires merges");
+    const Config::Dictionary* vocabulary = model["vocab"].dictionary();
+    if (!vocabulary) throw TokenizerError(TokenizerError::Case::missingVocab);
+
+    auto number = [&](std::string symbol) {
+        return symbols_.try_emplace(std::move(symbol), static_cast<int>(symbols_.size())).first->second;
+    };
+    bpeRanks_.reserve(merges->size());
+    for (std::size_t rank = 0; rank < merges->size(); ++rank) {
+        const auto& parts = (*merges)[rank];
+        if (parts.size() < 2) continue;
+        const BytePair pair{number(parts[0]), number(parts[1])};
+        bpeRanks_.insert_or_assign(pair, Merge{static_cast<int>(rank), number(parts[0] + parts[1])});
+    }
+
+    tokensToIds_.reserve(vocabulary->size() + addedTokens.size());
+    for (const auto& [token, value] : *vocabulary)
+        if (auto id = tokenId(value)) tokensToIds_.emplace(token.string(), *id);
+    for (const auto& [token, id] : addedTokens) tokensToIds_.insert_or_assign(token, id);
+    idsToTokens_ = Utils::invert(tokensToIds_);
+
+    unknown_ = role(tokensToIds_, TokenizerModel::unknownToken(tokenizerConfig));
+    eos_ = role(tokensToIds_, addedTokenAsString(tokenizerConfig["eosToken"]));
+    bos_ = role(tokensToIds_, addedTokenAsString(tokenizerConfig["bosToken"]));
+    fuseUnknownTokens_ = tokenizerConfig["fuseUnk"].boolean().value_or(false);
+}
+
+std::optional<std::vector<std::vector<std::string>>> BPETokenizer::mergesFromConfig(const Config& merges) {
+    const Config::Array* list = merges.array();
+    if (!list) return std::nullopt;
+    std::vector<std::vector<std::string>> result;
+    result.reserve(list->size());
+    for (const Config& merge : *list) {
+        if (auto text = merge.string()) {
+            const auto parts = platform::text::split(*text, " ");
+            result.emplace_back(parts.begin(), parts.end());
+        } else if (auto texts = merge.get()) {
+            result.push_back(std::move(*texts));
+        }
+    }
+    return result;
+}
+
+std::optional<int> BPETokenizer::convertTokenToId(std::string_view token) const {
+    const auto id = valueIn(tokensToIds_, token);
+    return id ? id : unknownTokenId();
+}
+
+std::optional<std::string> BPETokenizer::convertIdToToken(int id) const { return valueIn(idsToTokens_, id); }
+
+const BPETokenizer::Merge* BPETokenizer::mergeOf(int a, int b) const {
+    const auto found = bpeRanks_.find(BytePair{a, b});
+    return found == bpeRanks_.end() ? nullptr : &found->second;
+}
+
+std::vector<std::string_view> BPETokenizer::mergedSymbols(std::string_view token) const {
+    std::vector<std::string_view> texts = platform::text::characters(token);
+    if (texts.size() < 2) return texts;
+
+    // A list through an array: a merge lengthens the left symbol and takes the right one out.
+    struct Symbol {
+        int number, previous, next;
+    };
+    constexpr int none = -1;
+    const int count = static_cast<int>(texts.size());
+    std::vector<Symbol> word;
+    word.reserve(texts.size());
+    for (int i = 0; i < count; ++i) {
+        const int number = valueIn(symbols_, texts[static_cast<std::size_t>(i)]).value_or(none);
+        word.push_back({number, i - 1, i + 1 < count ? i + 1 : none});
+    }
+    auto mergeAt = [&](int left) -> const Merge* {
+        const Symbol& symbol = word[static_cast<std::size_t>(left)];
+        return symbol.next == none
+                   ? nullptr
+                   : mergeOf(symbol.number, word[static_cast<std::size_t>(symbol.next)].number);
+    };
+
+    using Candidate = std::pair<int, int>; // rank, left symbol
+    std::priority_queue<Candidate, std::vector<Candidate>, std::greater<>> candidates;
+    auto consider = [&](int left) {
+        if (const Merge* merge = mergeAt(left)) candidates.emplace(merge->rank, left);
+    };
+    for (int i = 0; i < count; ++i) consider(i);
+
+    // One pair merges everywhere in the word before the pairs that this makes have their turn.
+    std::vector<int> changed;
+    while (!candidates.empty()) {
+        const int rank = candidates.top().first;
+        changed.clear();
+        while (!candidates.empty() && candidates.top().first == rank) {
+            const int left = candidates.top().second;
+            candidates.pop();
+            const Merge* merge = mergeAt(left);
+            if (!merge || merge->rank != rank) continue;
+            Symbol& symbol = word[static_cast<std::size_t>(left)];
+            Symbol& right = word[static_cast<std::size_t>(symbol.next)];
+            auto& text = texts[static_cast<std::size_t>(left)];
+            auto& rightText = texts[static_cast<std::size_t>(symbol.next)];
+            text = {text.data(), text.size() + rightText.size()};
+            rightText = {};
+            symbol.number = merge->symbol;
+            symbol.next = right.next;
+            if (right.next != none) word[static_cast<std::size_t>(right.next)].previous = left;
+            right.next = none;
+            if (symbol.previous != none) changed.push_back(symbol.previous);
+            changed.push_back(left);
+        }
+        for (int left : changed) consider(left);
+    }
+    std::erase(texts, std::string_view());
+    return texts;
+}
+
+std::string BPETokenizer::bpe(std::string_view token) const {
+    return platform::text::joined(mergedSymbols(token), " ");
+}
+
+std::vector<std::string> BPETokenizer::tokenize(std::string_view text) const {
+    std::vector<std::string> tokens;
+    for (std::string_view symbol : mergedSymbols(text)) {
+        for (std::string_view part : platform::text::split(symbol, " ")) {
+            if (part.empty()) continue;
+            const auto id = valueIn(tokensToIds_, part);
+            if (id && id != unknownTokenId()) {
+                tokens.emplace_back(part);
+            } else {
+                const auto bytes = hexaEncode(part);
+                tokens.insert(tokens.end(), bytes.begin(), bytes.end());
+            }
+        }
+    }
+    return tokens;
+}
+
+std::vector<std::string> BPETokenizer::hexaEncode(std::string_view text) {
+    std::vector<std::string> tokens;
+    for (char byte : text) tokens.push_back(fmt::format("<0x{:02X}>", static_cast<unsigned char>(byte)));
+    return tokens;
+}
+
+} // namespace tensyl

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Platform/Text/Characters.h"
+#include "TensylCore/Tokenizers/TokenizerModel.h"
+
+#include <memory>
+
+namespace tensyl {
+
+/// Cuts text into words: at white space, and around every punctuation mark.
+class BasicTokenizer {
+public:
+    /// With `doLowerCase` accents go too.
+    explicit BasicTokenizer(bool doLowerCase) : doLowerCase_(doLowerCase) {}
+    std::vector<std::string> tokenize(std::string_view text) const;
+
+private:
+    bool doLowerCase_;
+};
+
+/// Cuts a word into the longest pieces of the vocabulary, greedily from its start. Pieces inside a word begin
+/// with "##". One part that is missing makes the whole word unknown.
+class WordpieceTokenizer {
+public:
+    using Vocabulary = std::unordered_map<std::string, int, platform::text::Hash, platform::text::Equal>;
+    static constexpr std::string_view unkToken = "[UNK]";
+    static constexpr std::size_t maxInputCharsPerWord = 100;
+
+    explicit WordpieceTokenizer(Vocabulary vocab) : vocab_(std::move(vocab)) {}
+    std::vector<std::string> tokenize(std::string_view word) const;
+    const Vocabulary& vocab() const { return vocab_; }
+
+private:
+    Vocabulary vocab_;
+};
+
+/// The WordPiece model.
+class BertTokenizer : public TokenizingModel {
+public:
+    struct Settings {
+        bool tokenizeChineseChars = true;
+        std::optional<std::string> bosToken, eosToken;
+        bool fuseUnknownTokens = false;
+        bool doLowerCase = true;
+    };
+    BertTokenizer(WordpieceTokenizer::Vocabulary vocab, Settings settings);
+    /// Throws TokenizerError.
+    BertTokenizer(const Config& tokenizerConfig, const Config& tokenizerData, const TokenIds& addedTokens);
+
+    std::vector<std::string> tokenize(std::string_view text) const override;
+    std::optional<int> convertTokenToId(std::string_view token) const override;
+    std::optional<std::string> convertIdToToken(int id) const override;
+
+private:
+    bool tokenizeChineseChars_;
+    BasicTokenizer basicTokenizer_;
+    WordpieceTokenizer wordpieceTokenizer_;
+    std::unordered_map<int, std::string> idsToTokens_;
+};
+
+} // namespace tensyl

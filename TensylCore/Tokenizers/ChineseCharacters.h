@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace tensyl {
+
+/// Puts a blank on both sides of every CJK ideograph, so that each becomes a word.
+std::string spacingOutChineseCharacters(std::string_view text);
+
+} // namespace tensyl

@@ -1,0 +1,233 @@
+#include "TensylCore/Tokenizers/Decoder.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "TensylCore/Runtime/Text.h"
+#include "TensylCore/Tokenizers/ByteAlphabet.h"
+#include "TensylCore/Tokenizers/Config.h"
+#include "TensylCore/Tokenizers/StringReplacePattern.h"
+#include "TensylCore/Tokenizers/Tokenizer.h"
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+
+namespace tensyl {
+
+namespace {
+
+using Tokens = std::vector<std::string>;
+
+/// Collects bytes that may be halves of characters and turns them into text when something else follows.
+class PendingBytes {
+public:
+    void add(char byte) { bytes_ += byte; }
+    void add(std::string_view bytes) { bytes_ += bytes; }
+    void flush(Tokens& pieces) {
+        if (!bytes_.empty()) pieces.push_back(platform::utf8::repaired(std::exchange(bytes_, {})));
+    }
+
+private:
+    std::string bytes_;
+};
+
+class DecoderSequence : public Decoder {
+public:
+    explicit DecoderSequence(const Config& config) {
+        const Config::Array* members = config["decoders"].array();
+        if (!members) throw TokenizerError(TokenizerError::Case::unusableStage, "No decoders in Sequence");
+        for (const Config& member : *members)
+            if (auto decoder = DecoderFactory::fromConfig(member)) decoders_.push_back(std::move(decoder));
+    }
+    Tokens decode(const Tokens& tokens) const override {
+        Tokens pieces = tokens;
+        for (const auto& decoder : decoders_) pieces = decoder->decode(pieces);
+        return pieces;
+    }
+
+private:
+    std::vector<std::unique_ptr<Decoder>> decoders_;
+};
+
+class WordPieceDecoder : public Decoder {
+public:
+    explicit WordPieceDecoder(const Config& config)
+        : cleanup_(config["cleanup"].boolean().value_or(false)),
+          re_(R"(\s(\.|\?|\!|\,|'\s|n't|'m|'s|'ve|'re))") {
+        const auto prefix = config["prefix"].string();
+        if (!prefix)
+            throw TokenizerError(TokenizerError::Case::unusableStage,
+                                 "Missing `prefix` configuration for WordPieceDecoder.");
+        prefix_ = *prefix;
+    }
+    Tokens decode(const Tokens& tokens) const override {
+        Tokens pieces;
+        for (const auto& token : tokens) {
+            std::string piece = pieces.empty()               ? token
+                                : token.starts_with(prefix_) ? token.substr(prefix_.size())
+                                                             : " " + token;
+            pieces.push_back(cleanup_ ? cleaned(piece) : std::move(piece));
+        }
+        return pieces;
+    }
+
+private:
+    std::string cleaned(const std::string& piece) const {
+        return platform::text::replacing(re_.replacing(piece, "$1"), " do not", " don't");
+    }
+
+    std::string prefix_;
+    bool cleanup_;
+    platform::Regex re_;
+};
+
+class ByteLevelDecoder : public Decoder {
+public:
+    explicit ByteLevelDecoder(std::unordered_set<std::string> addedTokens)
+        : addedTokens_(std::move(addedTokens)) {}
+
+    Tokens decode(const Tokens& tokens) const override {
+        Tokens pieces;
+        PendingBytes pending;
+        for (const auto& token : tokens) {
+            if (addedTokens_.contains(token)) {
+                pending.flush(pieces);
+                pieces.push_back(token);
+                continue;
+            }
+            for (std::size_t position = 0; position < token.size();) {
+                const std::size_t begin = position;
+                // A character from outside the alphabet stands for itself.
+                if (auto byte = byteDecoder(platform::utf8::next(token, position)))
+                    pending.add(static_cast<char>(*byte));
+                else
+                    pending.add(std::string_view(token).substr(begin, position - begin));
+            }
+        }
+        pending.flush(pieces);
+        return pieces;
+    }
+
+private:
+    std::unordered_set<std::string> addedTokens_;
+};
+
+class ReplaceDecoder : public Decoder {
+public:
+    explicit ReplaceDecoder(const Config& config) : pattern_(StringReplacePattern::from(config)) {}
+    Tokens decode(const Tokens& tokens) const override {
+        if (!pattern_) return tokens;
+        Tokens pieces;
+        for (const auto& token : tokens) pieces.push_back(pattern_->applied(token));
+        return pieces;
+    }
+
+private:
+    std::optional<StringReplacePattern> pattern_;
+};
+
+/// Reads the byte tokens "<0x00>" to "<0xFF>".
+class ByteFallbackDecoder : public Decoder {
+public:
+    Tokens decode(const Tokens& tokens) const override {
+        Tokens pieces;
+        PendingBytes pending;
+        for (const auto& token : tokens) {
+            if (auto byte = byteOf(token)) {
+                pending.add(static_cast<char>(*byte));
+            } else {
+                pending.flush(pieces);
+                pieces.push_back(token);
+            }
+        }
+        pending.flush(pieces);
+        return pieces;
+    }
+
+private:
+    static std::optional<unsigned char> byteOf(std::string_view token) {
+        if (token.size() != 6 || !token.starts_with("<0x") || !token.ends_with('>')) return std::nullopt;
+        unsigned char byte = 0;
+        const char* end = token.data() + 5;
+        const auto [rest, error] = std::from_chars(token.data() + 3, end, byte, 16);
+        if (error != std::errc() || rest != end) return std::nullopt;
+        return byte;
+    }
+};
+
+class FuseDecoder : public Decoder {
+public:
+    Tokens decode(const Tokens& tokens) const override { return {platform::text::joined(tokens, "")}; }
+};
+
+class StripDecoder : public Decoder {
+public:
+    explicit StripDecoder(const Config& config) {
+        const auto content = config["content"].string();
+        if (!content) throwUnreadable("content");
+        const auto start = config["start"].integer();
+        if (!start) throwUnreadable("start");
+        const auto stop = config["stop"].integer();
+        if (!stop) throwUnreadable("stop");
+        content_ = *content;
+        start_ = count(*start);
+        stop_ = count(*stop);
+    }
+    Tokens decode(const Tokens& tokens) const override {
+        Tokens pieces;
+        for (const auto& token : tokens)
+            pieces.emplace_back(trimmingFromEnd(trimmingFromStart(token, content_, start_), content_, stop_));
+        return pieces;
+    }
+
+private:
+    [[noreturn]] static void throwUnreadable(const std::string& key) {
+        throw TokenizerError(TokenizerError::Case::unusableStage,
+                             "Incorrect StripDecoder configuration: can't parse `" + key + "`.");
+    }
+
+    static int count(std::int64_t number) {
+        return static_cast<int>(std::clamp<std::int64_t>(number, 0, std::numeric_limits<int>::max()));
+    }
+
+    std::string content_;
+    int start_ = 0, stop_ = 0; ///< how many may go at either end
+};
+
+class MetaspaceDecoder : public Decoder {
+public:
+    explicit MetaspaceDecoder(const Config& config)
+        : addPrefixSpace_(config["addPrefixSpace"].boolean().value_or(false)),
+          replacement_(config["replacement"].string().value_or("_")) {}
+    Tokens decode(const Tokens& tokens) const override {
+        Tokens pieces;
+        for (const auto& token : tokens)
+            pieces.push_back(platform::text::replacingEquivalent(token, replacement_, " "));
+        if (addPrefixSpace_ && !pieces.empty() && pieces.front().starts_with(' ')) pieces.front().erase(0, 1);
+        return pieces;
+    }
+
+private:
+    bool addPrefixSpace_;
+    std::string replacement_;
+};
+
+} // namespace
+
+std::unique_ptr<Decoder> DecoderFactory::fromConfig(const Config& config,
+                                                    std::unordered_set<std::string> addedTokens) {
+    const auto type = config["type"].string();
+    if (!type) return nullptr;
+    if (type == "Sequence") return std::make_unique<DecoderSequence>(config);
+    if (type == "WordPiece") return std::make_unique<WordPieceDecoder>(config);
+    if (type == "ByteLevel") return std::make_unique<ByteLevelDecoder>(std::move(addedTokens));
+    if (type == "Replace") return std::make_unique<ReplaceDecoder>(config);
+    if (type == "ByteFallback") return std::make_unique<ByteFallbackDecoder>();
+    if (type == "Fuse") return std::make_unique<FuseDecoder>();
+    if (type == "Strip") return std::make_unique<StripDecoder>(config);
+    if (type == "Metaspace") return std::make_unique<MetaspaceDecoder>(config);
+    throw TokenizerError(TokenizerError::Case::unusableStage, "Unsupported Decoder type: " + *type);
+}
+
+} // namespace tensyl

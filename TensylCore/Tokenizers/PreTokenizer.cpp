@@ -1,0 +1,165 @@
+#include "TensylCore/Tokenizers/PreTokenizer.h"
+
+#include "Platform/Text/WhiteSpace.h"
+#include "TensylCore/Tokenizers/ByteAlphabet.h"
+#include "TensylCore/Tokenizers/Config.h"
+#include "TensylCore/Tokenizers/StringReplacePattern.h"
+#include "TensylCore/Tokenizers/StringSplitting.h"
+#include "TensylCore/Tokenizers/Tokenizer.h"
+
+namespace tensyl {
+
+namespace {
+
+using platform::Regex;
+
+constexpr std::string_view bertExpression =
+    R"([^\s\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E])";
+constexpr std::string_view punctuationExpression =
+    R"([^\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+)";
+constexpr std::string_view byteLevelExpression =
+    R"('s|'t|'re|'ve|'m|'ll|'d| ?\p{L}+| ?\p{N}+| ?[^\s\p{L}\p{N}]+|\s+(?!\S)|\s+)";
+
+std::vector<std::string> owned(const std::vector<std::string_view>& pieces) {
+    return {pieces.begin(), pieces.end()};
+}
+
+/// The pieces are what an expression matches; the rest is dropped.
+class MatchPreTokenizer : public PreTokenizer {
+public:
+    explicit MatchPreTokenizer(std::string_view expression) : re_(expression) {}
+    std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions) const override {
+        std::vector<std::string> pieces;
+        for (const auto& match : re_.all(text)) pieces.emplace_back(match.range.in(text));
+        return pieces;
+    }
+
+private:
+    Regex re_;
+};
+
+class PreTokenizerSequence : public PreTokenizer {
+public:
+    explicit PreTokenizerSequence(const Config& config) {
+        const Config::Array* members = config["pretokenizers"].array();
+        if (!members)
+            throw TokenizerError(TokenizerError::Case::unusableStage, "No pretokenizers in Sequence");
+        for (const Config& member : *members)
+            if (auto preTokenizer = PreTokenizerFactory::fromConfig(member))
+                preTokenizers_.push_back(std::move(preTokenizer));
+    }
+    std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions options) const override {
+        std::vector<std::string> pieces = {std::string(text)};
+        for (const auto& preTokenizer : preTokenizers_) {
+            std::vector<std::string> smaller;
+            for (const auto& piece : pieces)
+                for (auto& part : preTokenizer->preTokenize(piece, options))
+                    smaller.push_back(std::move(part));
+            pieces = std::move(smaller);
+        }
+        return pieces;
+    }
+
+private:
+    std::vector<std::unique_ptr<PreTokenizer>> preTokenizers_;
+};
+
+/// Writes each piece in the byte alphabet.
+class ByteLevelPreTokenizer : public PreTokenizer {
+public:
+    explicit ByteLevelPreTokenizer(const Config& config)
+        : addPrefixSpace_(config["addPrefixSpace"].boolean().value_or(false)),
+          useRegex_(config["useRegex"].boolean().value_or(true)),
+          re_(byteLevelExpression) {}
+
+    std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions) const override {
+        if (!useRegex_) return {encoded(text)};
+        std::vector<std::string> pieces;
+        for (const auto& match : re_.all(text)) pieces.push_back(encoded(match.range.in(text)));
+        return pieces;
+    }
+
+private:
+    std::string encoded(std::string_view piece) const {
+        std::string result;
+        if (addPrefixSpace_ && !piece.starts_with(' ')) result += byteEncoder(' ');
+        for (char byte : piece) result += byteEncoder(static_cast<unsigned char>(byte));
+        return result;
+    }
+
+    bool addPrefixSpace_, useRegex_;
+    Regex re_;
+};
+
+class SplitPreTokenizer : public PreTokenizer {
+public:
+    explicit SplitPreTokenizer(const Config& config) {
+        const Config& pattern = config["pattern"];
+        if (auto literal = pattern["String"].string()) {
+            pattern_ = *literal;
+            keepSeparators_ = !config["invert"].boolean().value_or(false);
+        } else if (auto expression = pattern["Regex"].string()) {
+            pattern_ = stageExpression(*expression);
+        }
+    }
+    std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions) const override {
+        if (!pattern_) return {std::string(text)};
+        return owned(split(text, *pattern_, keepSeparators_));
+    }
+
+private:
+    std::optional<Separator> pattern_;
+    bool keepSeparators_ = true; ///< "invert" says otherwise, for literal texts only
+};
+
+/// Marks the beginning of words with a visible character in place of the space.
+class MetaspacePreTokenizer : public PreTokenizer {
+public:
+    explicit MetaspacePreTokenizer(const Config& config)
+        : addPrefixSpace_(config["addPrefixSpace"].boolean().value_or(false)),
+          replacement_(config["replacement"].string().value_or(" ")),
+          stringReplacement_(config["strRep"].string().value_or(replacement_)),
+          separator_(stageExpression(replacement_)) {
+        const auto scheme = config["prependScheme"].string();
+        if (scheme == "first") prependScheme_ = PrependScheme::first;
+        if (scheme == "never") prependScheme_ = PrependScheme::never;
+    }
+
+    std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions options) const override {
+        std::string marked = platform::text::replacing(text, " ", stringReplacement_);
+        const bool wanted = prependScheme_ == PrependScheme::always ||
+                            (prependScheme_ == PrependScheme::first && options.firstSection);
+        if (addPrefixSpace_ && wanted && !marked.starts_with(replacement_))
+            marked.insert(0, stringReplacement_);
+        return owned(split(marked, separator_, SplitDelimiterBehavior::mergedWithNext));
+    }
+
+private:
+    enum class PrependScheme { first, never, always };
+    bool addPrefixSpace_;
+    std::string replacement_, stringReplacement_;
+    Separator separator_;
+    PrependScheme prependScheme_ = PrependScheme::always;
+};
+
+} // namespace
+
+std::unique_ptr<PreTokenizer> PreTokenizerFactory::fromConfig(const Config& config) {
+    const auto type = config["type"].string();
+    if (!type) return nullptr;
+    if (type == "Sequence") return std::make_unique<PreTokenizerSequence>(config);
+    if (type == "ByteLevel") return std::make_unique<ByteLevelPreTokenizer>(config);
+    if (type == "Punctuation") return std::make_unique<MatchPreTokenizer>(punctuationExpression);
+    if (type == "Digits") {
+        const bool individual = config["individualDigits"].boolean().value_or(false);
+        return std::make_unique<MatchPreTokenizer>(individual ? R"([^\d]+|\d)" : R"([^\d]+|\d+)");
+    }
+    if (type == "Split") return std::make_unique<SplitPreTokenizer>(config);
+    if (type == "Whitespace" || type == "WhitespaceSplit")
+        return std::make_unique<MatchPreTokenizer>(R"(\S+)");
+    if (type == "Metaspace") return std::make_unique<MetaspacePreTokenizer>(config);
+    if (type == "BertPreTokenizer") return std::make_unique<MatchPreTokenizer>(bertExpression);
+    throw TokenizerError(TokenizerError::Case::unusableStage, "Unsupported PreTokenizer type: " + *type);
+}
+
+} // namespace tensyl

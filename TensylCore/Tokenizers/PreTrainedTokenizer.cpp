@@ -1,0 +1,201 @@
+#include "TensylCore/Tokenizers/PreTrainedTokenizer.h"
+
+#include "Platform/Text/WhiteSpace.h"
+#include "TensylCore/Tokenizers/Decoder.h"
+#include "TensylCore/Tokenizers/Normalizer.h"
+#include "TensylCore/Tokenizers/PostProcessor.h"
+#include "TensylCore/Tokenizers/PreTokenizer.h"
+#include "TensylCore/Tokenizers/TokenizerModel.h"
+
+#include <algorithm>
+
+namespace tensyl {
+
+namespace {
+
+constexpr std::string_view metaspace = "\u2581";
+
+std::vector<AddedTokenSplitter::Token> readPatterns(const Config& addedTokens) {
+    std::vector<AddedTokenSplitter::Token> patterns;
+    if (const Config::Array* tokens = addedTokens.array())
+        for (const Config& token : *tokens)
+            if (auto content = token["content"].string())
+                patterns.push_back({*content, token["lstrip"].boolean().value_or(false),
+                                    token["rstrip"].boolean().value_or(false)});
+    return patterns;
+}
+
+Config updatedLlamaData(const Config& tokenizerConfig, const Config& tokenizerData, bool isLegacy) {
+    Config::Dictionary data;
+    if (const Config::Dictionary* members = tokenizerData.dictionary()) data = *members;
+    if (!isLegacy) {
+        data.erase("normalizer");
+        data["pre_tokenizer"] = Config::dictionary({{"type", "Metaspace"},
+                                                    {"replacement", metaspace},
+                                                    {"add_prefix_space", true},
+                                                    {"prepend_scheme", "first"}});
+    }
+    if (auto processor = maybeUpdatePostProcessor(tokenizerConfig, tokenizerData["postProcessor"]))
+        data["post_processor"] = *processor;
+    return data;
+}
+
+bool isLegacyLlama(const Config& tokenizerConfig) {
+    return tokenizerConfig["legacy"].boolean().value_or(true);
+}
+
+} // namespace
+
+PreTrainedTokenizer::PreTrainedTokenizer(const Config& tokenizerConfig, const Config& tokenizerData,
+                                         bool strict)
+    : splitter_(readPatterns(tokenizerData["addedTokens"])) {
+    TokenIds addedIds;
+    if (const Config::Array* tokens = tokenizerData["addedTokens"].array())
+        for (const Config& token : *tokens) {
+            const auto id = tokenId(token["id"]);
+            const auto content = token["content"].string();
+            if (!id || !content) continue;
+            addedIds[*content] = *id;
+            addedTokens_.insert(*content);
+            if (token["special"].boolean() == true) specialTokens_[*content] = *id;
+        }
+    for (const auto& [token, id] : specialTokens_) specialIds_.insert(id);
+
+    preTokenizer_ = PreTokenizerFactory::fromConfig(tokenizerData["preTokenizer"]);
+    normalizer_ = NormalizerFactory::fromConfig(tokenizerData["normalizer"]);
+    postProcessor_ = PostProcessorFactory::fromConfig(tokenizerData["postProcessor"]);
+    decoder_ = DecoderFactory::fromConfig(tokenizerData["decoder"], addedTokens_);
+    cleanUpTokenizationSpaces_ = tokenizerConfig["cleanUpTokenizationSpaces"].boolean().value_or(true);
+
+    model_ = TokenizerModel::from(tokenizerConfig, tokenizerData, addedIds, strict);
+    bos_ = {model_->bosToken(), model_->bosTokenId()};
+    eos_ = {model_->eosToken(), model_->eosTokenId()};
+    unknown_ = {model_->unknownToken(), model_->unknownTokenId()};
+}
+
+PreTrainedTokenizer::~PreTrainedTokenizer() = default;
+
+std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) const {
+    std::vector<std::string> tokens;
+    // Only the very first section begins the text, also when it is an added token.
+    PreTokenizerOptions options{.firstSection = true};
+    for (std::string_view part : splitter_.split(text)) {
+        std::string section(part);
+        if (addedTokens_.contains(section)) {
+            tokens.push_back(std::move(section));
+        } else {
+            if (normalizer_) section = normalizer_->normalize(section);
+            std::vector<std::string> sectionTokens;
+            auto run = [&](const std::string& piece) {
+                auto pieceTokens = model_->tokenize(piece);
+                std::move(pieceTokens.begin(), pieceTokens.end(), std::back_inserter(sectionTokens));
+            };
+            if (preTokenizer_)
+                for (const auto& piece : preTokenizer_->preTokenize(section, options)) run(piece);
+            else
+                run(section);
+            fuseUnknown(sectionTokens);
+            std::move(sectionTokens.begin(), sectionTokens.end(), std::back_inserter(tokens));
+        }
+        options.firstSection = false;
+    }
+    return tokens;
+}
+
+void PreTrainedTokenizer::fuseUnknown(std::vector<std::string>& tokens) const {
+    if (!model_->fuseUnknownTokens()) return;
+    bool afterUnknown = false;
+    std::erase_if(tokens, [&](const std::string& token) {
+        const bool unknown = model_->convertTokenToId(token) == model_->unknownTokenId();
+        return std::exchange(afterUnknown, unknown) && unknown;
+    });
+}
+
+std::vector<int> PreTrainedTokenizer::encode(std::string_view text, bool addSpecialTokens) const {
+    auto tokens = tokenize(text);
+    if (postProcessor_) tokens = postProcessor_->postProcess(tokens, std::nullopt, addSpecialTokens);
+    std::vector<int> ids;
+    ids.reserve(tokens.size());
+    // The model answers with its unknown token for what it doesn't know. One without such a token leaves it
+    // out.
+    for (const auto& token : tokens)
+        if (auto id = model_->convertTokenToId(token)) ids.push_back(*id);
+    return ids;
+}
+
+std::string PreTrainedTokenizer::decode(const std::vector<int>& tokens, bool skipSpecialTokens) const {
+    std::vector<std::string> pieces;
+    for (int id : tokens) {
+        if (skipSpecialTokens && specialIds_.contains(id)) continue;
+        if (auto token = model_->convertIdToToken(id)) pieces.push_back(std::move(*token));
+    }
+    if (decoder_) pieces = decoder_->decode(pieces);
+    return cleanUp(platform::text::joined(pieces, ""));
+}
+
+std::string PreTrainedTokenizer::cleanUp(std::string text) const {
+    if (!cleanUpTokenizationSpaces_) return text;
+    constexpr std::pair<std::string_view, std::string_view> replacements[] = {
+        {" .", "."},     {" ?", "?"},   {" !", "!"},   {" ,", ","},     {" ' ", "'"},
+        {" n't", "n't"}, {" 'm", "'m"}, {" 's", "'s"}, {" 've", "'ve"}, {" 're", "'re"},
+    };
+    for (const auto& [what, with] : replacements) text = platform::text::replacing(text, what, with);
+    return text;
+}
+
+std::optional<int> PreTrainedTokenizer::convertTokenToId(std::string_view token) const {
+    return model_->convertTokenToId(token);
+}
+
+std::optional<std::string> PreTrainedTokenizer::convertIdToToken(int id) const {
+    return model_->convertIdToToken(id);
+}
+
+LlamaPreTrainedTokenizer::LlamaPreTrainedTokenizer(const Config& tokenizerConfig, const Config& tokenizerData,
+                                                   bool strict)
+    : PreTrainedTokenizer(tokenizerConfig,
+                          updatedLlamaData(tokenizerConfig, tokenizerData, isLegacyLlama(tokenizerConfig)),
+                          strict),
+      isLegacy_(isLegacyLlama(tokenizerConfig)) {}
+
+std::vector<std::string> LlamaPreTrainedTokenizer::tokenize(std::string_view text) const {
+    if (isLegacy_ || text.empty()) return PreTrainedTokenizer::tokenize(text);
+    auto tokens = PreTrainedTokenizer::tokenize(std::string(metaspace) +
+                                                platform::text::replacing(text, metaspace, " "));
+    if (tokens.size() >= 2 && tokens[0] == metaspace && isSpecialToken(tokens[1]))
+        tokens.erase(tokens.begin());
+    return tokens;
+}
+
+std::optional<Config> maybeUpdatePostProcessor(const Config& tokenizerConfig, const Config& processorConfig) {
+    // Built for its errors: a section that no tokenizer could use must not vanish silently.
+    PostProcessorFactory::fromConfig(processorConfig);
+    if (processorConfig["type"].string() == "TemplateProcessing") return std::nullopt;
+
+    auto wanted = [&](const char* flag, const char* name, const char* message) -> std::optional<std::string> {
+        if (tokenizerConfig[flag].boolean() != true) return std::nullopt;
+        auto token = addedTokenAsString(tokenizerConfig[name]);
+        if (!token) throw TokenizerError(TokenizerError::Case::mismatchedConfig, message);
+        return token;
+    };
+    const auto bos = wanted("addBosToken", "bosToken", "add_bos_token is True but bos_token is nil");
+    const auto eos = wanted("addEosToken", "eosToken", "add_eos_token is True but eos_token is nil");
+
+    Config::Array items;
+    auto add = [&](const char* kind, const std::optional<std::string>& id, int type) {
+        if (id)
+            items.push_back(
+                Config::dictionary({{kind, Config::dictionary({{"id", *id}, {"type_id", type}})}}));
+    };
+    auto addInput = [&](const char* input, int type) {
+        add("SpecialToken", bos, type);
+        add("Sequence", input, type);
+        add("SpecialToken", eos, type);
+    };
+    addInput("A", 0);
+    const Config single = items;
+    addInput("B", 1);
+    return Config::dictionary({{"type", "TemplateProcessing"}, {"single", single}, {"pair", items}});
+}
+
+} // namespace tensyl

@@ -1,0 +1,69 @@
+#include "TensylCore/Tokenizers/TokenLattice.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/Numbers.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace tensyl {
+
+std::string TokenLatticeNode::description() const {
+    return fmt::format(
+        "TokenLatticeNode(tokenId: {}, startOffset: {}, length: {}, score: {}, prev: {}, backtraceScore: {})",
+        tokenId, startOffset, length, platform::numbers::shortest(score, true), prev != none,
+        platform::numbers::shortest(backtraceScore, true));
+}
+
+TokenLattice::TokenLattice(std::string_view sentence, int bosTokenId, int eosTokenId)
+    : characters_(platform::text::characters(sentence)),
+      nodesStartingAt_(characters_.size() + 1),
+      nodesEndingAt_(characters_.size() + 1) {
+    allNodes_ = {{.tokenId = bosTokenId}, {.tokenId = eosTokenId, .startOffset = characters_.size()}};
+    nodesEndingAt_.front().push_back(0);
+    nodesStartingAt_.back().push_back(1);
+}
+
+void TokenLattice::insert(std::size_t startOffset, std::size_t length, float score, int tokenId) {
+    const int index = static_cast<int>(allNodes_.size());
+    allNodes_.push_back({.tokenId = tokenId, .startOffset = startOffset, .length = length, .score = score});
+    nodesStartingAt_[startOffset].push_back(index);
+    nodesEndingAt_[startOffset + length].push_back(index);
+}
+
+std::vector<TokenLatticeNode> TokenLattice::viterbi() {
+    auto node = [&](int index) -> TokenLatticeNode& { return allNodes_[static_cast<std::size_t>(index)]; };
+    for (std::size_t position = 0; position < nodesStartingAt_.size(); ++position) {
+        if (nodesStartingAt_[position].empty()) return {};
+        for (int right : nodesStartingAt_[position]) {
+            TokenLatticeNode& current = node(right);
+            current.prev = TokenLatticeNode::none;
+            for (int left : nodesEndingAt_[position]) {
+                const float score = node(left).backtraceScore + current.score;
+                if (current.prev != TokenLatticeNode::none && !(score > current.backtraceScore)) continue;
+                current.prev = left;
+                current.backtraceScore = score;
+            }
+        }
+    }
+    std::vector<TokenLatticeNode> path;
+    const int end = nodesStartingAt_.back().front();
+    for (int index = node(end).prev;
+         index != TokenLatticeNode::none && node(index).prev != TokenLatticeNode::none;
+         index = node(index).prev)
+        path.push_back(node(index));
+    std::reverse(path.begin(), path.end());
+    return path;
+}
+
+std::vector<std::string> TokenLattice::tokens() {
+    std::vector<std::string> texts;
+    for (const auto& node : viterbi()) {
+        std::string& text = texts.emplace_back();
+        for (std::size_t i = 0; i < node.length; ++i) text += characters_[node.startOffset + i];
+    }
+    return texts;
+}
+
+} // namespace tensyl

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+namespace tensyl {
+
+/// Sequences of numbers, each with a value, found by their common beginning.
+class Trie {
+public:
+    /// Elements are zero or above.
+    void insert(std::span<const int> sequence, int value) {
+        int node = root;
+        for (int element : sequence) {
+            auto [child, added] =
+                children_.try_emplace(edge(node, element), static_cast<int>(values_.size()));
+            if (added) values_.push_back(none);
+            node = child->second;
+        }
+        values_[static_cast<std::size_t>(node)] = value;
+    }
+
+    struct Leaf {
+        std::size_t length;
+        int value;
+        bool operator==(const Leaf&) const = default;
+    };
+    /// Every inserted sequence that `text` begins with, shortest first; never the empty one.
+    std::vector<Leaf> leavesWithCommonPrefix(std::span<const int> text) const {
+        std::vector<Leaf> leaves;
+        int node = root;
+        for (std::size_t length = 1; length <= text.size(); ++length) {
+            const auto child = children_.find(edge(node, text[length - 1]));
+            if (child == children_.end()) break;
+            node = child->second;
+            if (const int value = values_[static_cast<std::size_t>(node)]; value != none)
+                leaves.push_back({length, value});
+        }
+        return leaves;
+    }
+
+private:
+    static constexpr int root = 0, none = -1;
+    static std::uint64_t edge(int node, int element) {
+        return static_cast<std::uint64_t>(static_cast<unsigned>(node)) << 32 | static_cast<unsigned>(element);
+    }
+
+    std::unordered_map<std::uint64_t, int> children_;
+    std::vector<int> values_ = {none}; ///< by node; `none` inside a sequence
+};
+
+} // namespace tensyl

@@ -1,0 +1,52 @@
+#include "TensylCore/Tokenizers/AddedTokenSplitter.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/Regex.h"
+#include "TensylCore/Tokenizers/StringSplitting.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+
+using namespace tensyl;
+using testing::ElementsAre;
+
+TEST(AddedTokenSplitter, PrefersTheLongerToken) {
+    const AddedTokenSplitter splitter({{"<|a|>"}, {"<|a|>b"}, {"<m>", true, true}});
+    EXPECT_THAT(splitter.split("x<|a|>by"), ElementsAre("x", "<|a|>b", "y"));
+    EXPECT_THAT(splitter.split("x \u00A0<m>\n y <|a|>"), ElementsAre("x", "<m>", "y ", "<|a|>"));
+    EXPECT_THAT(splitter.split(""), ElementsAre());
+}
+
+/// The slow way that defines the result: one expression with a group a token.
+static std::vector<std::string_view> splitByExpression(std::vector<AddedTokenSplitter::Token> tokens,
+                                                       std::string_view text) {
+    std::stable_sort(tokens.begin(), tokens.end(), [](const auto& a, const auto& b) {
+        return platform::text::characterCount(a.content) > platform::text::characterCount(b.content);
+    });
+    std::string pattern;
+    for (const auto& [content, lstrip, rstrip] : tokens)
+        pattern += std::string(pattern.empty() ? "" : "|") + (lstrip ? "\\s*" : "") + "(" +
+                   platform::Regex::escaped(content) + ")" + (rstrip ? "\\s*" : "");
+    return split(text, platform::Regex(pattern));
+}
+
+TEST(AddedTokenSplitter, FindsWhatTheExpressionFinds) {
+    std::mt19937 random(7);
+    const std::vector<std::string> alphabet = {"a", "b", "<", " ", "\n", "é", "\u3000", "e\u0301", "."};
+    const auto text = [&](std::size_t most) {
+        std::string result;
+        for (std::size_t length = 1 + random() % most; length > 0; --length)
+            result += alphabet[random() % alphabet.size()];
+        return result;
+    };
+    for (int round = 0; round < 3000; ++round) {
+        std::vector<AddedTokenSplitter::Token> tokens;
+        for (std::size_t count = 1 + random() % 5; count > 0; --count)
+            tokens.push_back({text(3), random() % 3 == 0, random() % 3 == 0});
+        const std::string sentence = text(30);
+        ASSERT_EQ(AddedTokenSplitter(tokens).split(sentence), splitByExpression(tokens, sentence))
+            << sentence;
+    }
+}

@@ -42,18 +42,22 @@ Make modelOf(std::string_view tokenizerClass) {
 
 std::unique_ptr<TokenizingModel> from(const Config& tokenizerConfig, const Config& tokenizerData,
                                       const TokenIds& addedTokens, bool strict) {
-    const auto className = tokenizerConfig["tokenizerClass"].string();
-    if (!className) throw TokenizerError(TokenizerError::Case::missingTokenizerClassInConfig);
-    const std::string name = platform::text::replacing(*className, "Fast", "");
-    Make model = modelOf(name);
+    const auto name = className(tokenizerConfig);
+    if (!name) throw TokenizerError(TokenizerError::Case::missingTokenizerClassInConfig);
+    Make model = modelOf(*name);
     if (!model) {
-        if (strict) throw TokenizerError(TokenizerError::Case::unsupportedTokenizer, name);
+        if (strict) throw TokenizerError(TokenizerError::Case::unsupportedTokenizer, *name);
         fmt::print("Warning: Tokenizer model class {} is not registered, falling back to a standard BPE "
                    "implementation.\n",
-                   name);
+                   *name);
         model = make<BPETokenizer>;
     }
     return model(tokenizerConfig, tokenizerData, addedTokens);
+}
+
+std::optional<std::string> className(const Config& tokenizerConfig) {
+    const auto name = tokenizerConfig["tokenizerClass"].string();
+    return name ? std::optional(platform::text::replacing(*name, "Fast", "")) : std::nullopt;
 }
 
 std::optional<std::string> unknownToken(const Config& tokenizerConfig) {

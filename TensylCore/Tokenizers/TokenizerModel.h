@@ -45,6 +45,8 @@ namespace TokenizerModel {
 std::unique_ptr<TokenizingModel> from(const Config& tokenizerConfig, const Config& tokenizerData,
                                       const TokenIds& addedTokens, bool strict);
 
+/// The configuration's "tokenizer_class", "Fast" taken out.
+std::optional<std::string> className(const Config& tokenizerConfig);
 std::optional<std::string> unknownToken(const Config& tokenizerConfig);
 
 } // namespace TokenizerModel

@@ -1,0 +1,82 @@
+#include "Platform/Audio/Resampler.h"
+
+#include "Platform/Audio/AudioError.h"
+
+#include <vector>
+
+extern "C" {
+#include <libavutil/channel_layout.h>
+#include <libavutil/opt.h>
+#include <libswresample/swresample.h>
+}
+
+namespace platform {
+
+namespace {
+
+/// Any layout does that has so many channels: the mixing rule below doesn't look at their places.
+AVChannelLayout layoutOf(int channels) {
+    AVChannelLayout layout{};
+    av_channel_layout_from_mask(&layout, (std::uint64_t{1} << channels) - 1);
+    return layout;
+}
+
+/// Row by row, the weight of each source channel in a target channel.
+std::vector<double> mixing(int from, int to) {
+    std::vector<double> weights(static_cast<std::size_t>(from) * to, 0.0);
+    for (int target = 0; target < to; ++target) {
+        for (int source = 0; source < from; ++source) {
+            double& weight = weights[static_cast<std::size_t>(target) * from + source];
+            if (to == 1) {
+                weight = 1.0 / from;
+            } else if (from == 1 || source == target) {
+                weight = 1.0;
+            }
+        }
+    }
+    return weights;
+}
+
+AudioError unsupported() {
+    return {AudioError::Case::formatUnsupported, "There is no conversion between these audio formats."};
+}
+
+} // namespace
+
+Resampler::Resampler(const Layout& source, const Layout& target)
+    : context_(nullptr, [](SwrContext* context) { swr_free(&context); }) {
+    AVChannelLayout from = layoutOf(source.channels), to = layoutOf(target.channels);
+    SwrContext* context = nullptr;
+    int status = swr_alloc_set_opts2(&context, &to, target.type, target.rate, &from, source.type, source.rate,
+                                     0, nullptr);
+    context_.reset(context);
+    if (status >= 0) {
+        av_opt_set_sample_fmt(context, "internal_sample_fmt", AV_SAMPLE_FMT_FLTP, 0);
+        // Towards 16 kHz: flat to 7.5 kHz, 90 dB down from 8.15 kHz on. The library's own 32 frames let a whole
+        // kilohertz fold back.
+        av_opt_set_int(context, "filter_size", filterLength, 0);
+        if (source.channels != target.channels) {
+            status =
+                swr_set_matrix(context, mixing(source.channels, target.channels).data(), source.channels);
+        }
+    }
+    if (status < 0) throw unsupported();
+    restart();
+}
+
+Resampler::~Resampler() = default;
+Resampler::Resampler(Resampler&&) noexcept = default;
+Resampler& Resampler::operator=(Resampler&&) noexcept = default;
+
+void Resampler::restart() {
+    if (swr_init(context_.get()) < 0) throw unsupported();
+}
+
+int Resampler::convert(std::uint8_t* const* output, int room, const std::uint8_t* const* input, int count) {
+    const int frames = swr_convert(context_.get(), const_cast<std::uint8_t**>(output), room,
+                                   const_cast<const std::uint8_t**>(input), count);
+    if (frames < 0) throw AudioError(AudioError::Case::conversionFailed, "The audio conversion failed.");
+    return frames;
+}
+
+} // namespace platform

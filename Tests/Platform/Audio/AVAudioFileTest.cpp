@@ -1,0 +1,150 @@
+#include "Platform/Audio/AVAudioFile.h"
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Files.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+using platform::AudioError;
+using platform::AVAudioFile;
+using platform::AVAudioPCMBuffer;
+
+/// A folder with `original.wav`: 1.9 s at 48 kHz, a rising tone on the left and a steady one on the right.
+class AVAudioFileTest : public testing::Test {
+protected:
+    AVAudioFileTest() {
+        run("sox", {"-n", "-r", "48000", "-c", "2", "-b", "16", file("original.wav"), "synth", "1.9", "sine",
+                    "200:3000", "sine", "300", "gain", "-6"});
+    }
+
+    std::string file(const std::string& name) const { return folder_ / name; }
+
+    static void run(const std::string& program, const std::vector<std::string>& arguments) {
+        const auto result = platform::run({.program = "/usr/bin/" + program, .arguments = arguments}, "");
+        ASSERT_EQ(result.exit.code, 0) << result.errors;
+    }
+
+    void encode(std::vector<std::string> arguments, const std::string& name) {
+        arguments.insert(arguments.begin(), {"-v", "error", "-i", file("original.wav")});
+        arguments.push_back(file(name));
+        run("ffmpeg", arguments);
+    }
+
+    platform::TemporaryFolder folder_;
+};
+
+std::vector<float> readAll(AVAudioFile& file, std::size_t piece = 10000, std::size_t channel = 0) {
+    AVAudioPCMBuffer buffer(file.processingFormat(), piece);
+    std::vector<float> samples;
+    for (;;) {
+        file.read(buffer);
+        if (buffer.frameLength() == 0) return samples;
+        const float* data = buffer.floatChannelData(channel);
+        samples.insert(samples.end(), data, data + buffer.frameLength());
+    }
+}
+
+/// How alike two signals are, sample by sample: 1 when one is the other at any level.
+double likeness(const std::vector<float>& a, const std::vector<float>& b) {
+    double ab = 0, aa = 0, bb = 0;
+    for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i) {
+        ab += a[i] * b[i];
+        aa += a[i] * a[i];
+        bb += b[i] * b[i];
+    }
+    return ab / std::sqrt(aa * bb);
+}
+
+TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
+    AVAudioFile original(file("original.wav"));
+    const auto expected = readAll(original);
+    ASSERT_EQ(expected.size(), 91200u);
+
+    struct Case {
+        std::string name;
+        std::vector<std::string> arguments;
+        bool tellsItsLength = true; ///< otherwise the encoder's last block comes whole
+    };
+    for (const auto& [name, arguments, tellsItsLength] : std::vector<Case>{
+             {"a.flac", {}},
+             {"a.mp3", {}},
+             {"a.m4a", {}},
+             {"a.ogg", {}},
+             {"a.opus", {"-c:a", "libopus", "-b:a", "128k"}},
+             {"a.webm", {"-c:a", "libopus", "-b:a", "128k"}, false},
+             {"a.8bit.wav", {"-c:a", "pcm_u8"}},
+             {"a.float.wav", {"-c:a", "pcm_f64le"}},
+             {"film.mp4", {"-f", "lavfi", "-i", "testsrc=d=1.9:s=64x64", "-c:v", "mpeg4", "-c:a", "aac"}},
+         }) {
+        SCOPED_TRACE(name);
+        encode(arguments, name);
+        AVAudioFile encoded(file(name));
+        EXPECT_EQ(encoded.processingFormat(), platform::AVAudioFormat::standard(48000, 2));
+        const auto samples = readAll(encoded);
+        EXPECT_EQ(encoded.length(), static_cast<std::int64_t>(samples.size()));
+        EXPECT_NEAR(static_cast<double>(samples.size()), 91200, tellsItsLength ? 0 : 1000);
+        EXPECT_GT(likeness(samples, expected), 0.99);
+    }
+}
+
+TEST_F(AVAudioFileTest, readsFromAnyFrame) {
+    encode({}, "a.mp3");
+    AVAudioFile sound(file("a.mp3"));
+    const auto all = readAll(sound, 777, 1);
+    AVAudioPCMBuffer buffer(sound.processingFormat(), 500);
+    for (const std::int64_t position : {50000, 51000, 0, 90900, 91200, 200000, 1151}) {
+        SCOPED_TRACE(position);
+        sound.setFramePosition(position);
+        sound.read(buffer, 400);
+        const auto count = static_cast<std::size_t>(std::clamp<std::int64_t>(91200 - position, 0, 400));
+        ASSERT_EQ(buffer.frameLength(), count);
+        EXPECT_EQ(sound.framePosition(), position + static_cast<std::int64_t>(count));
+        EXPECT_TRUE(std::equal(buffer.floatChannelData(1), buffer.floatChannelData(1) + count,
+                               all.begin() + std::min<std::int64_t>(position, 91200)));
+    }
+}
+
+TEST_F(AVAudioFileTest, believesTheSoundAndNotTheHeader) {
+    auto bytes = platform::files::read(file("original.wav"));
+    platform::files::write(file("cut.wav"), bytes.substr(0, 44 + 4 * 1000));
+    EXPECT_EQ(AVAudioFile(file("cut.wav")).length(), 1000);
+
+    run("sox", {"-n", "-r", "8000", "-c", "1", file("empty.wav"), "trim", "0", "0"});
+    AVAudioFile empty(file("empty.wav"));
+    EXPECT_EQ(empty.length(), 0);
+    EXPECT_EQ(empty.processingFormat().sampleRate, 8000);
+    EXPECT_TRUE(readAll(empty).empty());
+}
+
+TEST_F(AVAudioFileTest, saysWhyAFileCannotBeRead) {
+    platform::files::write(file("text.wav"), "Dear diary, no sound today.");
+    platform::files::write(file("list.m3u8"), "#EXTM3U\n#EXTINF:1,\nhttp://localhost/a.mp3\n");
+    run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=1:s=64x64", file("silent.mp4")});
+    for (const auto& [name, kind] : {
+             std::pair{"missing.wav", AudioError::Case::fileMissing},
+             std::pair{"", AudioError::Case::fileUnreadable},
+             std::pair{"text.wav", AudioError::Case::fileUnsupported},
+             std::pair{"list.m3u8", AudioError::Case::fileUnsupported},
+             std::pair{"silent.mp4", AudioError::Case::fileUnsupported},
+         }) {
+        SCOPED_TRACE(name);
+        try {
+            AVAudioFile sound(file(name));
+            ADD_FAILURE() << "opened";
+        } catch (const AudioError& error) {
+            EXPECT_EQ(static_cast<int>(error.kind), static_cast<int>(kind)) << error.what();
+            EXPECT_NE(std::string(error.what()).find(file(name)), std::string::npos) << error.what();
+        }
+    }
+}
+
+} // namespace

@@ -29,6 +29,8 @@ struct Url {
     static std::string decoded(std::string_view text);
     /// Keeps "/" and what else a path may hold.
     static std::string encodedPath(std::string_view path) { return encoded(path, "/!$&'()*+,;=:@"); }
+    /// "file:///a%20b" for "/a b".
+    static std::string ofFile(std::string_view path) { return "file://" + encodedPath(path); }
 };
 
 } // namespace platform

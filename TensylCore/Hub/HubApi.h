@@ -58,6 +58,8 @@ public:
     const platform::Path& downloadBase() const { return downloadBase_; }
     const std::string& hfToken() const { return hfToken_; } ///< empty: none
     const std::string& endpoint() const { return endpoint_; }
+    /// The endpoint with a path below it, whose last segment is the revision, even if that holds a "/".
+    std::string address(const std::string& path, const std::string& revision) const;
 
     /// Gets the overall progress: one unit a file, `throughput` in bytes a second.
     using ProgressHandler = std::function<void(const platform::Progress&)>;
@@ -86,7 +88,6 @@ public:
 
 private:
     std::string httpGet(const std::string& url) const;
-    void verifyMirror(const platform::Path& folder, const std::vector<std::string>& globs) const;
 
     platform::Path downloadBase_;
     std::string hfToken_;

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Platform/System/Path.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+namespace tensyl {
+
+/// Brings one remote file to its place, and goes on where an earlier attempt stopped. What has arrived lies
+/// in a file of its own, which stays when the transfer fails and moves to the destination when it is
+/// complete.
+struct Downloader {
+    std::string source;
+    platform::Path destination;
+    platform::Path incompleteDestination; ///< made if missing; nobody else may write it meanwhile
+    std::string authToken = {};           ///< empty: none
+    std::optional<std::uint64_t> expectedSize = {};
+    double timeoutSeconds = 10; ///< of silence
+    int numRetries = 5;         ///< in a row, of a broken transfer; 5 again after each chunk
+
+    /// Gets the fraction done, at the start and after each chunk of 10 MiB (only the start when the size is
+    /// unknown), and the bytes a second since the last chunk.
+    using ProgressHandler = std::function<void(double fraction, std::optional<double> speed)>;
+    /// Throws HttpError (`cancelled` when the task is cancelled), FileError, and HubClientError
+    /// `unexpectedError` for an answer or a length other than expected.
+    void download(const ProgressHandler& progressHandler) const;
+};
+
+} // namespace tensyl

@@ -1,0 +1,250 @@
+#include "TensylCore/Hub/HubApi.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/Net/Http.h"
+#include "Platform/Net/Url.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Tasks/Progress.h"
+#include "TensylCore/Hub/HubFileDownloader.h"
+#include "TensylCore/Hub/Mirror.h"
+#include "TensylCore/Hub/NetworkState.h"
+#include "TensylCore/Runtime/Collections.h"
+#include "TensylCore/Runtime/Text.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace tensyl {
+
+namespace environment = platform::environment;
+namespace files = platform::files;
+using platform::HttpError;
+using platform::HttpRequest;
+using platform::HttpResponse;
+using platform::Path;
+using platform::Url;
+
+namespace {
+
+constexpr auto publicHub = "https://huggingface.co";
+constexpr int mostRedirects = 20;
+
+std::string tokenFromEnvironment() {
+    for (const char* name : {"HF_TOKEN", "HUGGING_FACE_HUB_TOKEN"})
+        if (const auto token = environment::get(name); token && !token->empty()) return *token;
+    return "";
+}
+
+bool matchesAny(std::string_view name, const std::vector<std::string>& globs) {
+    return std::any_of(globs.begin(), globs.end(), [&](const auto& glob) { return matchesGlob(name, glob); });
+}
+
+HttpRequest request(const std::string& method, const std::string& url, const std::string& token) {
+    HttpRequest request{.url = url, .method = method};
+    if (!token.empty()) request.headers.set("Authorization", "Bearer " + token);
+    return request;
+}
+
+void requireStatus(const HttpResponse& response, const std::string& url, int highest) {
+    using Case = HubClientError::Case;
+    if (response.status >= 200 && response.status <= highest) return;
+    if (response.status == 401 || response.status == 403)
+        throw HubClientError(Case::authorizationRequired, response.status);
+    if (response.status == 404) {
+        const std::string path = Url::parse(url)->path;
+        throw HubClientError(Case::fileNotFound, Url::decoded(path.substr(path.rfind('/') + 1)));
+    }
+    throw HubClientError(Case::httpStatusCode, response.status);
+}
+
+/// Where a redirect leads within the server. Nothing for one that names a host, even the same one: what it
+/// says about the file is the answer.
+std::optional<std::string> relativeRedirect(const HttpResponse& response, const Url& requested) {
+    const auto location = response.headers.get("Location");
+    if (response.status < 300 || response.status > 399 || !location || !location->starts_with('/') ||
+        location->starts_with("//"))
+        return std::nullopt;
+    const auto url = requested.resolving(*location);
+    return url ? std::optional(url->text()) : std::nullopt;
+}
+
+EnvironmentError offline(const std::string& message) {
+    return EnvironmentError(EnvironmentError::Case::offlineModeError, message);
+}
+
+std::vector<std::string> visibleFiles(const Path& folder) {
+    std::vector<std::string> names;
+    if (!files::isFolder(folder)) return names;
+    files::walk(folder, [&](const Path& path, const files::Info& info) {
+        if (path.filename().string().starts_with('.')) return files::Walk::past;
+        if (info.isFile && !info.isLink) names.push_back(path.lexically_relative(folder).string());
+        return files::Walk::into;
+    });
+    return names;
+}
+
+/// Throws unless the mirror has files that match, each with its record and, as far as that tells, whole.
+void verifyMirror(const Path& repository, const std::vector<std::string>& globs) {
+    if (!files::exists(repository)) throw offline("Repository not available locally");
+    auto names = visibleFiles(std::filesystem::canonical(repository));
+    if (names.empty()) throw offline("No files available locally for this repository");
+    if (!globs.empty()) std::erase_if(names, [&](const auto& name) { return !matchesAny(name, globs); });
+    if (names.empty()) throw offline("No files matching the requested patterns are available locally");
+
+    for (const std::string& name : names) {
+        const std::string shortName = Path(name).filename().string();
+        const auto record = mirror::readDownloadMetadata(mirror::recordFile(repository, name));
+        if (!record) throw offline("Metadata not available for " + shortName);
+        if (mirror::isSha256(record->etag) && mirror::computeFileHash(repository / name) != record->etag)
+            throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
+                                   "Hash mismatch for " + shortName);
+    }
+}
+
+} // namespace
+
+std::string HubApi::name(RepoType type) {
+    switch (type) {
+    case RepoType::models:
+        return "models";
+    case RepoType::datasets:
+        return "datasets";
+    case RepoType::spaces:
+        break;
+    }
+    return "spaces";
+}
+
+std::optional<HubApi::RepoType> HubApi::repoType(std::string_view text) {
+    for (const RepoType type : {RepoType::models, RepoType::datasets, RepoType::spaces})
+        if (text == name(type)) return type;
+    return std::nullopt;
+}
+
+std::string HubApi::Repo::description() const { return name(type) + "/" + id; }
+
+platform::Json HubApi::Repo::json() const {
+    return platform::Json::object({{"id", id}, {"type", name(type)}});
+}
+
+HubApi::Repo HubApi::Repo::fromJson(const platform::Json& json) {
+    const platform::JsonRecord record(json);
+    const auto type = repoType(record.required<std::string>("type"));
+    if (!type)
+        throw platform::JsonError(platform::JsonError::Case::wrongType, "type",
+                                  "type is no kind of repository");
+    return {record.required<std::string>("id"), *type};
+}
+
+HubApi::HubApi(const HubSettings& settings)
+    : downloadBase_(settings.downloadBase ? *settings.downloadBase
+                                          : platform::folders::documents() / "huggingface"),
+      hfToken_(settings.hfToken ? *settings.hfToken : tokenFromEnvironment()),
+      endpoint_(settings.endpoint ? *settings.endpoint : environment::get("HF_ENDPOINT").value_or(publicHub)),
+      useOfflineMode_(settings.useOfflineMode) {
+    if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1")
+        std::puts(settings.hfToken || !hfToken_.empty() ? "✅ got token" : "🔴 NO TOKEN **");
+}
+
+const HubApi& HubApi::shared() {
+    static const HubApi hub;
+    return hub;
+}
+
+std::string HubApi::address(const std::string& path, const std::string& revision) const {
+    const std::string_view base = trimmingFromEnd(endpoint_, "/");
+    return std::string(base) + "/" + Url::encodedPath(path) + "/" + Url::encoded(revision, "!$&'()*+,;=:@");
+}
+
+Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / name(repo.type) / repo.id; }
+
+std::string HubApi::httpGet(const std::string& url) const {
+    try {
+        auto response = platform::HttpClient::shared().send(request("GET", url, hfToken_));
+        requireStatus(response, url, 299);
+        return std::move(response.body);
+    } catch (const HttpError& error) {
+        throw HubClientError(HubClientError::Case::downloadError, error.what());
+    }
+}
+
+HttpResponse HubApi::httpHead(const std::string& url) const {
+    HttpRequest head = request("HEAD", url, hfToken_);
+    head.redirects = HttpRequest::Redirects::handBack;
+    head.headers.set("Accept-Encoding", "identity");
+    for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
+        HttpResponse response = platform::HttpClient::shared().send(head);
+        const auto next = relativeRedirect(response, *Url::parse(url));
+        if (!next) {
+            requireStatus(response, url, 399);
+            return response;
+        }
+        head.url = *next;
+        head.headers.set("Location", *next);
+    }
+    throw HttpError(HttpError::Case::tooManyRedirects);
+}
+
+std::vector<std::string> HubApi::getFilenames(const Repo& repo, const std::string& revision,
+                                              const std::vector<std::string>& globs) const {
+    const auto listing =
+        platform::Json::parse(httpGet(address("api/" + repo.description() + "/revision", revision)));
+    std::vector<std::string> names;
+    for (const auto& sibling : platform::JsonRecord(listing).records("siblings"))
+        names.push_back(sibling.required<std::string>("rfilename"));
+    if (globs.empty()) return names;
+    std::erase_if(names, [&](const auto& name) { return !matchesAny(name, globs); });
+    return orderedSet(names);
+}
+
+Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs,
+                      const ProgressHandler& progressHandler) const {
+    const Path repository = localRepoLocation(repo);
+    if (useOfflineMode_ ? *useOfflineMode_ : shouldUseOfflineMode()) {
+        verifyMirror(repository, globs);
+        return repository;
+    }
+
+    const auto names = getFilenames(repo, revision, globs);
+    platform::Progress overall(std::int64_t(names.size()));
+    const auto report = [&] {
+        if (progressHandler) progressHandler(overall);
+    };
+    for (const std::string& name : names) {
+        platform::Progress file(100);
+        overall.addChild(file, 1);
+        HubFileDownloader{*this, repo, revision, name}.download(
+            [&](double fraction, std::optional<double> speed) {
+                file.setCompletedUnits(std::int64_t(fraction * 100));
+                if (speed) {
+                    file.setThroughput(speed);
+                    overall.setThroughput(speed);
+                }
+                report();
+            });
+        platform::checkCancellation();
+        file.setCompletedUnits(100);
+    }
+    report();
+    return repository;
+}
+
+Config HubApi::configuration(const Path& file) {
+    const std::string content = files::read(file);
+    const auto json = [&] {
+        try {
+            return platform::Json::parse(content);
+        } catch (const platform::JsonError&) {
+            throw HubClientError(HubClientError::Case::jsonSerialization,
+                                 "JSON Serialization failed for " + Url::ofFile(file.string()) +
+                                     ". Please verify that you have set the HF_TOKEN environment variable.");
+        }
+    }();
+    if (!json.object()) throw HubClientError(HubClientError::Case::parse);
+    return Config::convertToBinaryDistinctKeys(json);
+}
+
+} // namespace tensyl

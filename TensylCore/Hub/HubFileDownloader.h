@@ -1,0 +1,37 @@
+#pragma once
+
+#include "TensylCore/Hub/Downloader.h"
+#include "TensylCore/Hub/HubApi.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace tensyl {
+
+/// What the hub says about a file at a revision.
+struct FileMetadata {
+    std::optional<std::string> commitHash;
+    std::optional<std::string> etag; ///< without "W/" and quotation marks
+    std::string location;            ///< where the content is served from
+    std::optional<std::uint64_t> size;
+
+    static FileMetadata of(const platform::HttpResponse& response);
+};
+
+/// Brings one file of a repository into the mirror, unless the copy there is current. Several programs may do
+/// that at once.
+struct HubFileDownloader {
+    const HubApi& hub;
+    HubApi::Repo repo;
+    std::string revision;
+    std::string relativeFilename; ///< with "/" between folders
+
+    /// The address that serves the file.
+    std::string source() const;
+    /// Returns the file's place. Throws like `HubApi::snapshot`. Without a transfer the handler is not
+    /// called.
+    platform::Path download(const Downloader::ProgressHandler& progressHandler) const;
+};
+
+} // namespace tensyl

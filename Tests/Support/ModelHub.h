@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Tests/Support/HttpServer.h"
+
+#include <map>
+#include <string>
+
+namespace test {
+
+/// A model hub on this machine, as the hub client sees the public one: it lists repositories, describes
+/// files, and sends those who want the content on to another server.
+class ModelHub {
+public:
+    /// Adds or replaces a repository of models: contents by path, at the revision "main".
+    void add(const std::string& repository, const std::map<std::string, std::string>& files,
+             const std::string& commit = std::string(40, 'a'));
+
+    std::string endpoint() const { return hub.url(); }
+
+    HttpServer hub;
+    HttpServer content; ///< the other server: its requests are the transfers
+};
+
+} // namespace test

@@ -1,0 +1,184 @@
+#include "TensylCore/Hub/Downloader.h"
+
+#include "Platform/Net/Http.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
+#include "TensylCore/Hub/HubErrors.h"
+#include "Tests/Support/HttpServer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace tensyl;
+using platform::HttpError;
+using test::HttpServer;
+using testing::DoubleEq;
+using testing::ElementsAre;
+namespace files = platform::files;
+
+namespace {
+
+constexpr std::size_t mebi = 1024 * 1024;
+
+/// No two stretches of it are alike, so that a piece in the wrong place shows.
+std::string content(std::size_t size) {
+    std::string bytes(size, '\0');
+    std::uint32_t state = 1;
+    for (char& byte : bytes) byte = char((state = state * 1664525 + 1013904223) >> 24);
+    return bytes;
+}
+
+class DownloaderTest : public testing::Test {
+protected:
+    Downloader downloader(std::optional<std::uint64_t> size) {
+        return {.source = server.url("/file"),
+                .destination = folder / "new/file",
+                .incompleteDestination = partial,
+                .expectedSize = size};
+    }
+    void run(const Downloader& downloader) {
+        fractions.clear();
+        speeds = 0;
+        downloader.download([&](double fraction, std::optional<double> speed) {
+            fractions.push_back(fraction);
+            speeds += speed > 0;
+        });
+    }
+    std::string result() const { return files::read(folder / "new/file"); }
+    std::vector<std::string> ranges() const {
+        std::vector<std::string> ranges;
+        for (const auto& request : server.requests()) ranges.push_back(request.header("range"));
+        return ranges;
+    }
+
+    platform::TemporaryFolder folder;
+    platform::Path partial = folder / "partial";
+    HttpServer server;
+    std::vector<double> fractions;
+    int speeds = 0;
+};
+
+} // namespace
+
+TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheWhole) {
+    const std::string bytes = content(25 * mebi);
+    server.on("/file", {.body = bytes});
+    auto download = downloader(bytes.size());
+    download.authToken = "secret";
+    run(download);
+    EXPECT_TRUE(result() == bytes);
+    EXPECT_THAT(fractions, ElementsAre(0, DoubleEq(0.4), DoubleEq(0.8)));
+    EXPECT_EQ(speeds, 2);
+    EXPECT_FALSE(files::exists(partial));
+    EXPECT_EQ(server.requests().at(0).header("authorization"), "Bearer secret");
+
+    // Without a known size there is nothing to measure by; an existing file gives way.
+    server.on("/file", {.body = "other"});
+    run(downloader(std::nullopt));
+    EXPECT_EQ(result(), "other");
+    EXPECT_THAT(fractions, ElementsAre(0));
+}
+
+TEST_F(DownloaderTest, ResumesAndRetriesFromTheLastByteWritten) {
+    const std::string bytes = content(30 * mebi);
+    server.inTurn("/file", {{.body = bytes, .cutAfter = 15 * mebi}, {.body = bytes}});
+    files::write(partial, bytes.substr(0, 3 * mebi));
+    run(downloader(bytes.size()));
+    EXPECT_TRUE(result() == bytes);
+    EXPECT_THAT(ranges(), ElementsAre("bytes=3145728-", "bytes=13631488-"));
+    EXPECT_THAT(fractions, ElementsAre(DoubleEq(0.1), DoubleEq(13.0 / 30), DoubleEq(23.0 / 30)));
+}
+
+TEST_F(DownloaderTest, APartialFileNeverEndsUpWithForeignBytes) {
+    const std::string bytes = content(1000);
+    const struct {
+        const char* fault;
+        std::string partial;
+        HttpServer::Answer answer;
+        std::size_t requests;
+    } cases[] = {
+        {"the server sends everything", bytes.substr(0, 400), {.body = bytes, .ranges = false}, 1},
+        {"complete, but never moved", bytes, {.status = 416}, 0},
+        {"longer than the file", bytes + "x", {.body = bytes}, 1},
+    };
+    for (const auto& [fault, before, answer, requests] : cases) {
+        SCOPED_TRACE(fault);
+        const std::size_t asked = server.requests().size();
+        server.on("/file", answer);
+        files::write(partial, before);
+        run(downloader(bytes.size()));
+        EXPECT_TRUE(result() == bytes);
+        EXPECT_EQ(server.requests().size() - asked, requests);
+    }
+
+    // A part from elsewhere is refused, and the next attempt starts afresh.
+    files::write(partial, bytes.substr(0, 400));
+    server.inTurn(
+        "/file",
+        {{.status = 206, .headers = {{"Content-Range", "bytes 300-999/1000"}}, .body = bytes.substr(300)},
+         {.body = bytes}});
+    EXPECT_THROW(run(downloader(bytes.size())), HubClientError);
+    run(downloader(bytes.size()));
+    EXPECT_TRUE(result() == bytes);
+    EXPECT_EQ(ranges().back(), "");
+}
+
+TEST_F(DownloaderTest, WrongAnswersFailAndLeaveThePartialFile) {
+    const std::pair<const char*, HttpServer::Answer> cases[] = {
+        {"status", {.status = 404, .body = "not found"}},
+        {"too short", {.body = "abcdef"}},
+        {"too long", {.body = "abcdefghijklmnop"}},
+    };
+    for (const auto& [fault, answer] : cases) {
+        files::write(partial, "abc");
+        server.on("/file", answer);
+        try {
+            run(downloader(10));
+            ADD_FAILURE() << fault;
+        } catch (const HubClientError& error) {
+            EXPECT_EQ(error.kind, HubClientError::Case::unexpectedError) << fault;
+        }
+        EXPECT_TRUE(files::read(partial).starts_with("abc")) << fault;
+        EXPECT_FALSE(files::exists(folder / "new/file")) << fault;
+    }
+}
+
+TEST_F(DownloaderTest, GivesUpWhenRetriesAreSpent) {
+    server.on("/file", {.body = "abcdef", .cutAfter = 3});
+    auto download = downloader(6);
+    download.numRetries = 1;
+    try {
+        run(download);
+        FAIL();
+    } catch (const HttpError& error) {
+        EXPECT_EQ(error.kind, HttpError::Case::connectionLost);
+    }
+    EXPECT_EQ(server.requests().size(), 2u);
+
+    // Without any answer there is no transfer to repeat.
+    server.on("/file", {.withoutHead = true});
+    EXPECT_THROW(run(downloader(6)), HttpError);
+    EXPECT_EQ(server.requests().size(), 3u);
+}
+
+TEST_F(DownloaderTest, CancellingEndsTheTransferAndTheWaitForARetry) {
+    const HttpServer::Answer faults[] = {{.body = "abcdef", .stallAfter = 3},
+                                         {.body = "abcdef", .cutAfter = 3}};
+    for (const auto& answer : faults) {
+        server.on("/file", answer);
+        const std::size_t before = server.requests().size();
+        platform::Task<HttpError::Case> task([&] {
+            try {
+                run(downloader(6));
+            } catch (const HttpError& error) {
+                return error.kind;
+            }
+            return HttpError::Case::other;
+        });
+        ASSERT_TRUE(server.waitForRequests(before + 1));
+        task.cancel();
+        EXPECT_EQ(task.value(), HttpError::Case::cancelled);
+        EXPECT_EQ(server.requests().size(), before + 1);
+        EXPECT_TRUE(files::exists(partial));
+    }
+}

@@ -1,0 +1,288 @@
+#include "TensylCore/Hub/HubApi.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/Net/Http.h"
+#include "Platform/System/Digest.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Progress.h"
+#include "Platform/Tasks/Task.h"
+#include "TensylCore/Hub/HubFileDownloader.h"
+#include "TensylCore/Hub/Mirror.h"
+#include "TensylCore/Hub/NetworkState.h"
+#include "Tests/Support/ModelHub.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace tensyl;
+using platform::Path;
+using test::HttpServer;
+using testing::ElementsAre;
+namespace files = platform::files;
+namespace environment = platform::environment;
+
+namespace {
+
+const HubApi::Repo repo{"owner/name"};
+const std::string commit(40, 'a'), otherCommit(40, 'b');
+
+class HubApiTest : public testing::Test {
+protected:
+    HubApi client(std::optional<bool> offline = false) {
+        return HubApi({.downloadBase = folder.path(),
+                       .hfToken = "secret",
+                       .endpoint = server.endpoint(),
+                       .useOfflineMode = offline});
+    }
+    Path inMirror(const std::string& file) const { return folder.path() / "models/owner/name" / file; }
+    std::optional<mirror::LocalDownloadFileMetadata> recordOf(const std::string& file) {
+        return mirror::readDownloadMetadata(mirror::recordFile(inMirror(""), file));
+    }
+    std::string offlineFailure(const std::vector<std::string>& globs = {}) {
+        try {
+            client(true).snapshot(repo, "main", globs);
+            return "";
+        } catch (const EnvironmentError& error) {
+            return error.what();
+        }
+    }
+
+    platform::TemporaryFolder folder;
+    test::ModelHub server;
+};
+
+} // namespace
+
+TEST_F(HubApiTest, SnapshotFetchesWhatMatchesAndOnlyWhatIsNew) {
+    server.add("owner/name", {{"a/weights.bin", "weights"}, {"config.json", "{}"}, {"README", "no"}}, commit);
+    std::vector<double> fractions;
+    const auto snapshot = [&] {
+        return client().snapshot(repo, "main", {"*.json", "a/*", "*.bin"},
+                                 [&](const platform::Progress& progress) {
+                                     EXPECT_EQ(progress.totalUnits(), 2);
+                                     fractions.push_back(progress.fractionCompleted());
+                                 });
+    };
+    EXPECT_EQ(snapshot(), folder.path() / "models/owner/name");
+    EXPECT_EQ(files::read(inMirror("a/weights.bin")), "weights");
+    EXPECT_EQ(files::read(inMirror("config.json")), "{}");
+    EXPECT_FALSE(files::exists(inMirror("README")));
+    EXPECT_EQ(recordOf("a/weights.bin")->commitHash, commit);
+    EXPECT_THAT(fractions, ElementsAre(0, 0.5, 1));
+    for (const auto& request : server.hub.requests())
+        EXPECT_EQ(request.header("authorization"), "Bearer secret");
+    for (const auto& request : server.content.requests()) EXPECT_EQ(request.header("authorization"), "");
+
+    snapshot();
+    EXPECT_EQ(server.content.requests().size(), 2u) << "nothing changed";
+
+    server.add("owner/name", {{"a/weights.bin", "weights"}, {"config.json", "{\"new\":1}"}}, otherCommit);
+    snapshot();
+    EXPECT_EQ(server.content.requests().size(), 3u) << "one file changed";
+    EXPECT_EQ(files::read(inMirror("config.json")), "{\"new\":1}");
+    EXPECT_EQ(recordOf("a/weights.bin")->commitHash, otherCommit);
+
+    files::remove(mirror::recordFile(inMirror(""), "a/weights.bin"));
+    snapshot();
+    EXPECT_EQ(server.content.requests().size(), 3u) << "the content proves the file without its record";
+    EXPECT_TRUE(recordOf("a/weights.bin"));
+}
+
+TEST_F(HubApiTest, ABrokenTransferGoesOnAtTheNextSnapshot) {
+    const std::string bytes(1000, 'x');
+    server.add("owner/name", {{"model.bin", bytes}});
+    const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, bytes);
+    const Path partial = mirror::metadataFolder(inMirror("")) / ("model.bin." + hash + ".incomplete");
+    files::createFolder(partial.parent_path());
+    files::write(partial, bytes.substr(0, 600));
+    client().snapshot(repo);
+    EXPECT_EQ(server.content.requests().at(0).header("range"), "bytes=600-");
+    EXPECT_EQ(files::read(inMirror("model.bin")), bytes);
+    EXPECT_FALSE(files::exists(partial));
+}
+
+TEST_F(HubApiTest, ServerNamesNeverLeaveTheMirror) {
+    for (const char* name : {"../../../escaped", "/tmp/escaped", "a/../../escaped", "a//b", "./a", ""}) {
+        server.add("owner/name", {{name, "evil"}});
+        EXPECT_THROW(client().snapshot(repo), EnvironmentError) << name;
+    }
+    EXPECT_TRUE(files::list(folder.path()).empty());
+
+    server.add("owner/name", {{"a", "content"}});
+    server.hub.on("/owner/name/resolve/main/a",
+                  {.headers = {{"X-Repo-Commit", commit}, {"ETag", "\"../../../x\""}}, .body = "content"});
+    client().snapshot(repo);
+    EXPECT_EQ(files::read(inMirror("a")), "content");
+    EXPECT_EQ(recordOf("a")->etag, "../../../x");
+}
+
+TEST_F(HubApiTest, ProgramsMayMirrorTheSameRepositoryAtOnce) {
+    server.add("owner/name", {{"a", std::string(3'000'000, 'a')}, {"b", std::string(3'000'000, 'b')}});
+    platform::TaskGroup<> group;
+    for (int i = 0; i < 6; ++i) group.add([&] { client().snapshot(repo); });
+    group.results();
+    EXPECT_EQ(files::read(inMirror("b")), std::string(3'000'000, 'b'));
+    EXPECT_EQ(server.content.requests().size(), 2u);
+}
+
+TEST_F(HubApiTest, CancellingASnapshotLeavesNoRecord) {
+    server.add("owner/name", {{"a", "abcdef"}});
+    const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, "abcdef");
+    server.content.on("/" + hash, {.body = "abcdef", .stallAfter = 3});
+    platform::Task<Path> task([&] { return client().snapshot(repo); });
+    ASSERT_TRUE(server.content.waitForRequests(1));
+    task.cancel();
+    EXPECT_THROW(task.value(), platform::HttpError);
+    EXPECT_FALSE(recordOf("a"));
+}
+
+TEST_F(HubApiTest, OfflineTheMirrorMustProveItself) {
+    EXPECT_EQ(offlineFailure(), "Offline mode error: Repository not available locally");
+    files::createFolder(inMirror(".cache"));
+    files::write(inMirror(".cache/hidden"), "");
+    files::write(inMirror(".hidden"), "");
+    EXPECT_EQ(offlineFailure(), "Offline mode error: No files available locally for this repository");
+
+    server.add("owner/name", {{"sub/a.bin", "content"}});
+    client().snapshot(repo);
+    EXPECT_EQ(offlineFailure(), "");
+    EXPECT_EQ(offlineFailure({"*.bin"}), "");
+    EXPECT_EQ(offlineFailure({"*.json"}),
+              "Offline mode error: No files matching the requested patterns are available locally");
+
+    files::write(inMirror("sub/a.bin"), "Content");
+    EXPECT_EQ(offlineFailure(), "File integrity check failed: Hash mismatch for a.bin");
+    const Path record = mirror::recordFile(inMirror(""), "sub/a.bin");
+    mirror::writeDownloadMetadata(commit, std::string(64, 'A'), record);
+    EXPECT_EQ(offlineFailure(), "") << "a tag in capitals is no hash";
+
+    for (const char* broken : {"c\ne\n", "c\r\ne\r\n1.5\r\n", "c\ne\n1.5x\n", "\xff\n\n1\n", ""}) {
+        files::write(record, broken);
+        EXPECT_EQ(offlineFailure(), "Offline mode error: Metadata not available for a.bin") << broken;
+        EXPECT_FALSE(files::exists(record)) << broken;
+    }
+    files::write(record, " c \ne\n1.5\nmore\n");
+    EXPECT_EQ(mirror::readDownloadMetadata(record)->commitHash, "c");
+}
+
+TEST(NetworkState, OnlyExactlyOneSwitchesTheMonitorOff) {
+    EXPECT_FALSE(shouldUseOfflineMode(true));
+    const std::pair<std::optional<const char*>, bool> cases[] = {
+        {{}, true}, {"1", false}, {"true", true}, {" 1", true}};
+    for (const auto& [value, expected] : cases) {
+        environment::set("CI_DISABLE_NETWORK_MONITOR", value);
+        EXPECT_EQ(shouldUseOfflineMode(false), expected) << value.value_or("unset");
+    }
+    environment::set("CI_DISABLE_NETWORK_MONITOR", std::nullopt);
+}
+
+TEST_F(HubApiTest, ListsEachMatchOnceAndWordsItsFailures) {
+    server.hub.on(
+        "/x/api/datasets/o/n/revision/refs%2Fpr%2F7",
+        {.body = R"({"siblings":[{"rfilename":"b.json"},{"rfilename":"a/c.json"},{"rfilename":"d"}]})"});
+    const HubApi hub({.hfToken = "", .endpoint = server.endpoint() + "/x/"});
+    const HubApi::Repo dataset{"o/n", HubApi::RepoType::datasets};
+    EXPECT_THAT(hub.getFilenames(dataset, "refs/pr/7", {"*.json", "b*"}), ElementsAre("b.json", "a/c.json"));
+    EXPECT_FALSE(server.hub.requests().at(0).headers.contains("authorization"));
+    EXPECT_EQ((HubFileDownloader{hub, dataset, "refs/pr/7", "a/b c"}.source()),
+              server.endpoint() + "/x/datasets/o/n/resolve/refs%2Fpr%2F7/a/b%20c");
+
+    const std::pair<int, const char*> cases[] = {
+        {401, "Authentication failed with status code: 401. Please check your Hugging Face token."},
+        {404, "File not found: refs/pr/8"},
+        {500, "HTTP error with status code: 500"},
+    };
+    for (const auto& [status, text] : cases) {
+        server.hub.otherwise([status = status](auto&) { return HttpServer::Answer{.status = status}; });
+        try {
+            hub.getFilenames(dataset, "refs/pr/8");
+            ADD_FAILURE() << status;
+        } catch (const HubClientError& error) {
+            EXPECT_STREQ(error.what(), text);
+        }
+    }
+    server.hub.otherwise([](auto&) { return HttpServer::Answer{.body = R"({"siblings":[{}]})"}; });
+    EXPECT_THROW(hub.getFilenames(dataset), platform::JsonError);
+    server.hub.otherwise([](auto&) { return HttpServer::Answer{.withoutHead = true}; });
+    EXPECT_THROW(hub.getFilenames(dataset), HubClientError);
+}
+
+TEST_F(HubApiTest, FollowsOnlyRedirectsThatNameNoHost) {
+    server.hub.on("/c", HttpServer::Answer{});
+    const std::pair<std::string, std::vector<std::string>> cases[] = {
+        {"/c?y=2", {"/a?x=1", "/c?y=2"}},
+        {"/c", {"/a?x=1", "/c"}},
+        {"//127.0.0.1/c", {"/a?x=1"}},
+        {server.endpoint() + "/c", {"/a?x=1"}},
+    };
+    for (const auto& [location, targets] : cases) {
+        server.hub.on("/a", HttpServer::redirect(location));
+        const std::size_t before = server.hub.requests().size();
+        const auto answer = client().httpHead(server.endpoint() + "/a?x=1");
+        EXPECT_EQ(answer.status, targets.size() == 1 ? 302 : 200) << location;
+        const auto requests = server.hub.requests();
+        ASSERT_EQ(requests.size() - before, targets.size()) << location;
+        for (std::size_t i = 0; i < targets.size(); ++i) {
+            EXPECT_EQ(requests[before + i].target, targets[i]);
+            EXPECT_EQ(requests[before + i].method, "HEAD");
+            EXPECT_EQ(requests[before + i].header("authorization"), "Bearer secret");
+            EXPECT_EQ(requests[before + i].header("location"), i == 0 ? "" : server.endpoint() + targets[i]);
+        }
+    }
+    server.hub.on("/a", HttpServer::redirect("/a"));
+    EXPECT_THROW(client().httpHead(server.endpoint() + "/a"), platform::HttpError);
+}
+
+TEST(HubFile, ReadsTagsAndSizesFromTheHeaders) {
+    using Headers = platform::HttpHeaders;
+    const struct {
+        Headers headers;
+        std::optional<std::string> etag;
+        std::optional<std::uint64_t> size;
+    } cases[] = {
+        {{{"ETag", "W/\"abc\""}, {"Content-Length", "+12"}}, "abc", 12},
+        {{{"ETag", "\"\"abc\"\""}, {"Content-Length", "12x"}}, "abc", {}},
+        {{{"ETag", "W/W/\"a\""}, {"Content-Length", "9223372036854775808"}}, "W/\"a", {}},
+        {{{"ETag", "a"}, {"Content-Length", "1"}, {"x-linked-etag", "b"}, {"x-linked-size", "2"}}, "b", 2},
+        {{{"Content-Length", "-1"}}, {}, {}},
+    };
+    for (const auto& [headers, etag, size] : cases) {
+        const auto metadata = FileMetadata::of({.status = 200, .headers = headers, .url = "http://h/a"});
+        EXPECT_EQ(metadata.etag, etag);
+        EXPECT_EQ(metadata.size, size);
+    }
+    const Headers location = {{"Location", "http://cdn/b"}};
+    EXPECT_EQ(FileMetadata::of({.status = 302, .headers = location, .url = "http://h/a"}).location,
+              "http://cdn/b");
+    EXPECT_EQ(FileMetadata::of({.status = 301, .headers = location, .url = "http://h/a"}).location,
+              "http://h/a");
+}
+
+TEST(HubSettings, ComeFromTheArgumentsThenTheEnvironment) {
+    const auto withTokens = [](const char* first, const char* second) {
+        environment::set("HF_TOKEN", first);
+        environment::set("HUGGING_FACE_HUB_TOKEN", second);
+        return HubApi().hfToken();
+    };
+    EXPECT_EQ(withTokens("", "b"), "b");
+    EXPECT_EQ(withTokens("a", "b"), "a");
+    EXPECT_EQ(HubApi({.hfToken = ""}).hfToken(), "");
+    EXPECT_EQ(withTokens("", ""), "");
+
+    EXPECT_EQ(HubApi().endpoint(), "https://huggingface.co");
+    environment::set("HF_ENDPOINT", "");
+    EXPECT_EQ(HubApi().endpoint(), "");
+    EXPECT_EQ(HubApi({.endpoint = "http://h"}).endpoint(), "http://h");
+    for (const char* name : {"HF_TOKEN", "HUGGING_FACE_HUB_TOKEN", "HF_ENDPOINT"})
+        environment::set(name, std::nullopt);
+}
+
+TEST(HubRepo, IsWrittenWithItsKind) {
+    const HubApi::Repo space{"a/b", HubApi::RepoType::spaces};
+    EXPECT_EQ(space.json().write(), R"({"id":"a/b","type":"spaces"})");
+    EXPECT_EQ(HubApi::Repo::fromJson(space.json()), space);
+    EXPECT_THROW(HubApi::Repo::fromJson(platform::Json::parse(R"({"id":"a/b","type":"space"})")),
+                 platform::JsonError);
+    EXPECT_THROW(HubApi::Repo::fromJson(platform::Json::parse(R"({"id":"a/b"})")), platform::JsonError);
+}

@@ -76,11 +76,12 @@ void setPreferredForTesting(std::optional<std::vector<std::string>> tags) {
 }
 
 std::string name(std::string_view code, std::string_view in) {
+    if (code.empty()) return "";
     icu::UnicodeString display;
     locale(code).getDisplayLanguage(locale(in), display);
     std::string result;
     display.toUTF8String(result);
-    return result.empty() ? std::string(code) : result;
+    return result;
 }
 
 int compare(std::string_view a, std::string_view b, std::string_view language, bool numeric) {

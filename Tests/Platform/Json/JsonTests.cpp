@@ -1,5 +1,7 @@
 #include "Platform/Json/Json.h"
 
+#include "Tests/Support/PolishLocale.h"
+
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -130,6 +132,11 @@ TEST(JsonTests, Writes) {
     for (double value : {std::nan(""), std::numeric_limits<double>::infinity()})
         EXPECT_EQ(failure([&] { Json::array({value}).write(); }), expected(JsonError::Case::notFinite, ""));
     EXPECT_THROW(Json(std::nanf("")).write(), JsonError);
+}
+
+TEST(JsonTests, FractionsHaveAPointInEveryLocale) {
+    tests::PolishLocale locale;
+    EXPECT_EQ(Json::parse("[0.5,1234567]").write(), "[0.5,1234567]");
 }
 
 TEST(JsonTests, ObjectsAreEqualInAnyOrder) {

@@ -1,0 +1,51 @@
+#include "Platform/Text/Languages.h"
+
+#include "Tests/Support/Environment.h"
+
+#include <gmock/gmock.h>
+
+using namespace platform;
+using testing::ElementsAre;
+
+namespace {
+
+TEST(LanguagesTests, ReadsTheUsersLanguages) {
+    struct Row {
+        const char *list, *all, *messages, *base;
+        std::vector<std::string> expected;
+    };
+    for (const Row& row :
+         {Row{"", "", "", "", {"en"}}, Row{"", "", "", "pl_PL.UTF-8", {"pl-PL"}},
+          Row{"", "", "de_DE@euro", "pl_PL.UTF-8", {"de-DE"}}, Row{"", "C.UTF-8", "de_DE", "pl_PL", {"en"}},
+          Row{"pl:en_GB::pl", "", "", "pl_PL.UTF-8", {"pl", "en-GB", "pl-PL"}},
+          Row{"pl", "C", "", "pl_PL.UTF-8", {"en"}}, Row{"pl", "", "", "", {"pl"}}}) {
+        tests::ScopedEnvironment list("LANGUAGE", row.list), all("LC_ALL", row.all),
+            messages("LC_MESSAGES", row.messages), base("LANG", row.base);
+        EXPECT_EQ(languages::preferred(), row.expected) << row.list << row.all << row.base;
+    }
+    languages::setPreferredForTesting({{"ja"}});
+    EXPECT_THAT(languages::preferred(), ElementsAre("ja"));
+    languages::setPreferredForTesting({});
+    EXPECT_NE(languages::preferred(), std::vector<std::string>{"ja"});
+}
+
+TEST(LanguagesTests, NamesLanguages) {
+    struct Row {
+        const char *code, *in, *name;
+    };
+    for (const Row& row : {Row{"de", "pl", "niemiecki"}, Row{"pl", "en", "Polish"},
+                           Row{"pl-PL", "en-US", "Polish"}, Row{"yue", "en", "Cantonese"},
+                           Row{"jw", "en", "Javanese"}, Row{"xx", "pl", "xx"}, Row{"", "en", ""}})
+        EXPECT_EQ(languages::name(row.code, row.in), row.name) << row.code;
+}
+
+TEST(LanguagesTests, SortsAsDictionariesDo) {
+    EXPECT_LT(languages::compare("łąka", "mak", "pl"), 0);
+    EXPECT_GT(languages::compare("łąka", "luty", "pl"), 0);
+    EXPECT_LT(languages::compare("Anna", "bob", "en"), 0);
+    EXPECT_LT(languages::compare("plik 9", "plik 10", "pl", true), 0);
+    EXPECT_GT(languages::compare("plik 9", "plik 10", "pl"), 0);
+    EXPECT_EQ(languages::compare("caf\u00E9", "cafe\u0301", "en"), 0);
+}
+
+} // namespace

@@ -1,80 +1,151 @@
+#include "Platform/Models/Attention.h"
+
+#include "Platform/Models/Batch.h"
 #include "Platform/Models/Gemm.h"
-#include "Platform/Models/Kernels.h"
+#include "Platform/Models/Parallel.h"
+#include "Platform/Models/Softmax.h"
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <memory>
 
 namespace platform::network {
 namespace {
 
-/// softmax(query · keyᵀ / √width + mask) · value, for each leading index.
-Kernel prepareAttention(Call& call) {
-    const Operand query = call.input("query"), key = call.input("key"), value = call.input("value");
-    const bool hasMask = call.has("attn_mask");
-    const Operand mask = hasMask ? call.input("attn_mask") : Operand{};
-    const Shape &q = query.type.shape, &k = key.type.shape, &v = value.type.shape;
-    const std::size_t rank = q.size();
-    if (rank < 3 || k.size() != rank || v.size() != rank || !std::equal(q.begin(), q.end() - 2, k.begin()) ||
-        !std::equal(q.begin(), q.end() - 2, v.begin()) || q[rank - 1] != k[rank - 1] ||
-        k[rank - 2] != v[rank - 2])
-        call.refuse("its operands' shapes don't fit");
-    const std::int64_t rows = q[rank - 2], width = q[rank - 1], keys = k[rank - 2], valueWidth = v[rank - 1];
-    const std::int64_t count = width == 0 ? 0 : query.type.count() / std::max<std::int64_t>(rows * width, 1);
+/// What has one row a place: as it lies, or lying column by column.
+struct Places {
+    Operand operand;
+    std::int64_t count = 0, width = 0;
+    bool isTransposed = false;
+    std::vector<std::int64_t> offsets; ///< one a head
 
-    // The mask's elements by query, key and leading index; dimensions of size 1 are repeated.
-    const Shape maskShape = mask.type.shape;
-    if (maskShape.size() > rank) call.refuse("its mask doesn't fit");
-    Shape maskSteps(rank, 0);
-    std::int64_t step = 1;
-    for (std::size_t i = maskShape.size(); hasMask && i-- > 0;) {
-        const std::size_t dimension = rank - maskShape.size() + i;
-        const std::int64_t wanted = dimension == rank - 1 ? keys : q[dimension];
-        if (maskShape[i] != 1 && maskShape[i] != wanted) call.refuse("its mask doesn't fit");
-        if (maskShape[i] != 1) maskSteps[dimension] = step;
-        step *= maskShape[i];
+    Places(const Operand& from, bool transposed) : operand(from), isTransposed(transposed) {
+        const Shape& shape = from.type.shape;
+        count = shape[shape.size() - (transposed ? 1 : 2)];
+        width = shape[shape.size() - (transposed ? 2 : 1)];
     }
+    Shape heads() const { return {operand.type.shape.begin(), operand.type.shape.end() - 2}; }
 
-    Kernel kernel;
-    kernel.results = {{Kind::real, q}};
-    kernel.results[0].shape.back() = valueWidth;
-    kernel.scratchBytes = static_cast<std::size_t>(rows * keys) * sizeof(float);
-    kernel.run = [=](const Run& run) {
-        const float scale = 1 / std::sqrt(static_cast<float>(width));
-        float* scores = run.scratch<float>();
-        for (std::int64_t number = 0; number < count; ++number) {
-            std::int64_t rest = number, maskAt = 0;
-            for (std::size_t i = rank - 2; i-- > 0;) {
-                maskAt += rest % query.type.shape[i] * maskSteps[i];
-                rest /= query.type.shape[i];
-            }
-            multiply(rows, keys, width, {run.in<float>(query) + number * rows * width, width, false},
-                     {run.in<float>(key) + number * keys * width, width, true}, scores, keys);
-            for (std::int64_t row = 0; row < rows; ++row) {
-                float* line = scores + row * keys;
-                for (std::int64_t i = 0; i < keys; ++i) {
-                    line[i] *= scale;
-                    if (!hasMask) continue;
-                    const std::int64_t at = maskAt + row * maskSteps[rank - 2] + i * maskSteps[rank - 1];
-                    if (mask.type.kind == Kind::real)
-                        line[i] += run.in<float>(mask)[at];
-                    else if (!run.in<std::int32_t>(mask)[at])
-                        line[i] = -INFINITY;
-                }
-                const float top = *std::max_element(line, line + keys);
-                float sum = 0;
-                for (std::int64_t i = 0; i < keys; ++i) sum += line[i] = std::exp(line[i] - top);
-                for (std::int64_t i = 0; i < keys; ++i) line[i] /= sum;
-            }
-            multiply(rows, valueWidth, keys, {scores, keys, false},
-                     {run.in<float>(value) + number * keys * valueWidth, valueWidth, false},
-                     run.out<float>() + number * rows * valueWidth, valueWidth);
-        }
-    };
-    return kernel;
+    /// count × width
+    Matrix rows(const Run& run, std::size_t head) const {
+        return {run.in<float>(operand) + offsets[head], operand.type.shape.back(), isTransposed};
+    }
+    Matrix columns(const Run& run, std::size_t head) const {
+        Matrix matrix = rows(run, head);
+        matrix.isTransposed = !matrix.isTransposed;
+        return matrix;
+    }
+};
+
+struct Mask {
+    Operand operand;
+    std::vector<std::int64_t> offsets;
+    std::int64_t queryStep = 0, keyStep = 0;
+
+    float at(const Run& run, std::size_t head, std::int64_t query, std::int64_t key) const {
+        const std::int64_t place = offsets[head] + query * queryStep + key * keyStep;
+        if (operand.type.kind == Kind::real) return run.in<float>(operand)[place];
+        return run.in<std::int32_t>(operand)[place] ? 0 : -std::numeric_limits<float>::infinity();
+    }
+};
+
+/// Memory that a thread keeps for its part of the scores.
+float* scoresOfThread(std::int64_t count) {
+    thread_local Tensor memory;
+    if (!memory.memory || memory.type.count() < count) memory = Tensor({Kind::real, {count}});
+    return memory.reals();
 }
 
 } // namespace
 
-void addAttention(KernelTable& table) { table["scaled_dot_product_attention"] = prepareAttention; }
+Kernel prepareAttention(Call& call, const AttentionForm& form) {
+    const auto places = [&](std::string_view name, bool isTransposed) {
+        const Operand operand = call.input(name);
+        if (operand.type.kind != Kind::real || operand.type.shape.size() < 2)
+            call.refuse("its operands' shapes don't fit");
+        return Places(operand, isTransposed);
+    };
+    Places query = places("query", form.queryIsTransposed), key = places("key", form.keyIsTransposed),
+           value = places("value", form.valueIsTransposed);
+    if (query.width != key.width || key.count != value.count) call.refuse("its operands' shapes don't fit");
+    const Shape heads = stretched(call, stretched(call, query.heads(), key.heads()), value.heads());
+    for (Places* each : {&query, &key, &value})
+        each->offsets = blockOffsets(heads, each->heads(), each->count * each->width);
+
+    const bool hasMask = call.has("attn_mask");
+    Mask mask;
+    if (hasMask) {
+        mask.operand = call.input("attn_mask");
+        Shape shape = mask.operand.type.shape;
+        while (shape.size() < 2) shape.insert(shape.begin(), 1);
+        const std::int64_t rows = shape[shape.size() - 2], columns = shape.back();
+        const Shape held(shape.begin(), shape.end() - 2);
+        if ((rows != 1 && rows != query.count) || (columns != 1 && columns != key.count) ||
+            stretched(call, heads, held) != heads)
+            call.refuse("its mask doesn't fit");
+        mask.queryStep = rows == 1 ? 0 : columns;
+        mask.keyStep = columns == 1 ? 0 : 1;
+        mask.offsets = blockOffsets(heads, held, rows * columns);
+    }
+
+    Kernel kernel;
+    kernel.results = {{Kind::real, heads}};
+    for (const std::int64_t size : {form.resultIsTransposed ? value.width : query.count,
+                                    form.resultIsTransposed ? query.count : value.width})
+        kernel.results[0].shape.push_back(size);
+    // As many queries at a time as leave their scores in the cache of one core.
+    constexpr std::int64_t block = 96;
+    const std::int64_t blocks = (query.count + block - 1) / block;
+    // Scores lie like the result, so that no product has to turn a large matrix.
+    const bool areColumns = form.resultIsTransposed && query.count > 1;
+    kernel.run = [=](const Run& run) {
+        runParts(
+            blocks * static_cast<std::int64_t>(query.offsets.size()), PartialWork([&](std::int64_t part) {
+                const auto head = static_cast<std::size_t>(part / blocks);
+                const std::int64_t first = part % blocks * block,
+                                   count = std::min(block, query.count - first);
+                const std::int64_t keys = key.count;
+                float* const scores = scoresOfThread(keys * count);
+                float* const result =
+                    run.out<float>() + static_cast<std::int64_t>(head) * query.count * value.width;
+                const auto finishScores = [&](std::int64_t queryStep, std::int64_t keyStep) {
+                    if (form.scale == 1 && !hasMask) return;
+                    for (std::int64_t i = 0; i < count; ++i)
+                        for (std::int64_t k = 0; k < keys; ++k) {
+                            float& score = scores[i * queryStep + k * keyStep];
+                            score = score * form.scale + (hasMask ? mask.at(run, head, first + i, k) : 0);
+                        }
+                };
+                if (areColumns) {
+                    Matrix queries = query.columns(run, head);
+                    queries.elements = queries.at(0, first);
+                    multiplyHere(keys, count, query.width, key.rows(run, head), queries, scores, count);
+                    finishScores(1, count);
+                    softmaxColumns(scores, scores, keys, count, count);
+                    multiplyHere(value.width, count, keys, value.columns(run, head), {scores, count, false},
+                                 result + first, query.count);
+                } else {
+                    Matrix queries = query.rows(run, head);
+                    queries.elements = queries.at(first, 0);
+                    multiplyHere(count, keys, query.width, queries, key.columns(run, head), scores, keys);
+                    finishScores(keys, 1);
+                    softmaxRows(scores, scores, count, keys);
+                    multiplyHere(count, value.width, keys, {scores, keys, false}, value.rows(run, head),
+                                 result + first * value.width, value.width);
+                }
+            }));
+    };
+    return kernel;
+}
+
+void addAttention(KernelTable& table) {
+    table["scaled_dot_product_attention"] = [](Call& call) {
+        const Shape shape = call.typeOf("query").shape;
+        AttentionForm form;
+        if (!shape.empty() && shape.back() > 0) form.scale = 1 / std::sqrt(static_cast<float>(shape.back()));
+        return prepareAttention(call, form);
+    };
+}
 
 } // namespace platform::network

@@ -188,11 +188,11 @@ Kernel prepareConv(Call& call) {
                 unfold(x, geometry, run.scratch<float>());
                 x = run.scratch<float>();
             }
+            Finish finish;
             if (convolution.hasBias)
-                fillWithBias(run.in<float>(convolution.bias) + group * geometry.outputChannels,
-                             geometry.outputChannels, size, result);
+                finish.rowBias = run.in<float>(convolution.bias) + group * geometry.outputChannels;
             multiply(geometry.outputChannels, size, depth, {weights, depth, false}, {x, size, false}, result,
-                     size, convolution.hasBias);
+                     size, finish);
         }
     };
     return kernel;

@@ -1,21 +1,160 @@
 #include "Platform/Models/Gemm.h"
 
+#include "Platform/Models/Parallel.h"
+#include "Platform/Models/RealFunctions.h"
+
 #include <algorithm>
 #include <dnnl.hpp>
 
 namespace platform::network {
+namespace {
 
-void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
-              float* result, std::int64_t resultStep, bool adds) {
-    if (rows == 0 || columns == 0) return;
+using Activation = Finish::Activation;
+
+template<Activation activation>
+float activated(float x) {
+    if constexpr (activation == Activation::relu) return x < 0 ? 0 : x;
+    if constexpr (activation == Activation::gelu) return 0.5f * x * (1 + errorFunction(x * 0.70710678f));
+    if constexpr (activation == Activation::silu) return x * logistic(x);
+    return x;
+}
+
+template<Activation activation>
+LAVENA_VECTORIZED void finishRow(float* row, std::int64_t count, float bias, const float* columnBias,
+                                 const float* addend) {
+    if (columnBias)
+        for (std::int64_t i = 0; i < count; ++i) row[i] += columnBias[i];
+    if (bias != 0 || activation != Activation::none)
+        for (std::int64_t i = 0; i < count; ++i) row[i] = activated<activation>(row[i] + bias);
+    if (addend)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < count; ++i) row[i] += addend[i];
+}
+
+/// Completes a part of the result, whose first element is at (row, column) of the whole.
+void finishPart(const Finish& finish, float* result, std::int64_t step, std::int64_t firstRow,
+                std::int64_t rows, std::int64_t firstColumn, std::int64_t columns) {
+    if (finish.activation == Activation::none && !finish.rowBias && !finish.columnBias && !finish.addend)
+        return;
+    for (std::int64_t row = firstRow; row < firstRow + rows; ++row) {
+        float* const elements = result + row * step + firstColumn;
+        const float bias = finish.rowBias ? finish.rowBias[row] : 0;
+        const float* const columnBias = finish.columnBias ? finish.columnBias + firstColumn : nullptr;
+        const float* const addend = finish.addend ? finish.addend + row * step + firstColumn : nullptr;
+        switch (finish.activation) {
+        case Activation::none:
+            finishRow<Activation::none>(elements, columns, bias, columnBias, addend);
+            break;
+        case Activation::relu:
+            finishRow<Activation::relu>(elements, columns, bias, columnBias, addend);
+            break;
+        case Activation::gelu:
+            finishRow<Activation::gelu>(elements, columns, bias, columnBias, addend);
+            break;
+        case Activation::silu:
+            finishRow<Activation::silu>(elements, columns, bias, columnBias, addend);
+            break;
+        }
+    }
+}
+
+// Four rows at a time share what is read of x, and keep the additions from waiting for each other.
+LAVENA_VECTORIZED void dotRows(const float* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
+                               std::int64_t rows, float* result, std::int64_t resultStep) {
+    std::int64_t row = 0;
+    for (; row + 4 <= rows; row += 4) {
+        const float *a = matrix + row * rowStep, *b = a + rowStep, *c = b + rowStep, *d = c + rowStep;
+        float sumA = 0, sumB = 0, sumC = 0, sumD = 0;
+#pragma omp simd reduction(+ : sumA, sumB, sumC, sumD)
+        for (std::int64_t i = 0; i < depth; ++i) {
+            sumA += a[i] * x[i];
+            sumB += b[i] * x[i];
+            sumC += c[i] * x[i];
+            sumD += d[i] * x[i];
+        }
+        result[row * resultStep] = sumA;
+        result[(row + 1) * resultStep] = sumB;
+        result[(row + 2) * resultStep] = sumC;
+        result[(row + 3) * resultStep] = sumD;
+    }
+    for (; row < rows; ++row) {
+        const float* a = matrix + row * rowStep;
+        float sum = 0;
+#pragma omp simd reduction(+ : sum)
+        for (std::int64_t i = 0; i < depth; ++i) sum += a[i] * x[i];
+        result[row * resultStep] = sum;
+    }
+}
+
+// The sum of a matrix's rows, each multiplied by its number in x.
+LAVENA_VECTORIZED void combineRows(const float* matrix, std::int64_t rowStep, const float* x,
+                                   std::int64_t rows, std::int64_t columns, float* result) {
+    std::fill_n(result, columns, 0.0f);
+    std::int64_t row = 0;
+    for (; row + 4 <= rows; row += 4) {
+        const float *a = matrix + row * rowStep, *b = a + rowStep, *c = b + rowStep, *d = c + rowStep;
+        const float xa = x[row], xb = x[row + 1], xc = x[row + 2], xd = x[row + 3];
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < columns; ++i) result[i] += a[i] * xa + b[i] * xb + c[i] * xc + d[i] * xd;
+    }
+    for (; row < rows; ++row)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < columns; ++i) result[i] += matrix[row * rowStep + i] * x[row];
+}
+
+} // namespace
+
+void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
+                  const Matrix& b, float* result, std::int64_t resultStep) {
     if (depth == 0) {
-        if (!adds)
-            for (std::int64_t row = 0; row < rows; ++row)
-                std::fill_n(result + row * resultStep, columns, 0.0f);
+        for (std::int64_t row = 0; row < rows; ++row) std::fill_n(result + row * resultStep, columns, 0.0f);
         return;
     }
+    // A product with a vector is bound by reading the matrix, which the general function first copies.
+    const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
+    const bool bIsVector = columns == 1 && (b.isTransposed || b.rowStep == 1 || depth == 1);
+    if (bIsVector && !a.isTransposed)
+        return dotRows(a.elements, a.rowStep, b.elements, depth, rows, result, resultStep);
+    if (aIsVector && b.isTransposed)
+        return dotRows(b.elements, b.rowStep, a.elements, depth, columns, result, 1);
+    if (aIsVector) return combineRows(b.elements, b.rowStep, a.elements, depth, columns, result);
     dnnl_sgemm(a.isTransposed ? 'T' : 'N', b.isTransposed ? 'T' : 'N', rows, columns, depth, 1.0f, a.elements,
-               a.rowStep, b.elements, b.rowStep, adds ? 1.0f : 0.0f, result, resultStep);
+               a.rowStep, b.elements, b.rowStep, 0.0f, result, resultStep);
+}
+
+void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
+              float* result, std::int64_t resultStep, const Finish& finish) {
+    if (rows == 0 || columns == 0) return;
+    // Parts large enough to be worth preparing, and enough of them that no thread waits long for the last.
+    constexpr std::int64_t worthAPart = 1 << 18;
+    const std::int64_t wanted = std::min<std::int64_t>(
+        rows * columns * std::max<std::int64_t>(depth, 1) / worthAPart, 4 * coresInUse());
+    std::int64_t rowParts = 1, columnParts = 1;
+    while (rowParts * columnParts < wanted) {
+        const std::int64_t partRows = rows / rowParts, partColumns = columns / columnParts;
+        if (partColumns >= partRows && partColumns >= 32)
+            columnParts *= 2;
+        else if (partRows >= 32)
+            rowParts *= 2;
+        else
+            break;
+    }
+    // Whole vectors of 16 columns, the block that oneDNN works in.
+    const auto edge = [](std::int64_t size, std::int64_t part, std::int64_t parts) {
+        return part == parts ? size : size * part / parts / 16 * 16;
+    };
+    runParts(rowParts * columnParts, PartialWork([&](std::int64_t part) {
+                 const std::int64_t rowPart = part % rowParts, columnPart = part / rowParts;
+                 const std::int64_t row = edge(rows, rowPart, rowParts),
+                                    column = edge(columns, columnPart, columnParts);
+                 const std::int64_t partRows = edge(rows, rowPart + 1, rowParts) - row,
+                                    partColumns = edge(columns, columnPart + 1, columnParts) - column;
+                 if (partRows == 0 || partColumns == 0) return;
+                 multiplyHere(partRows, partColumns, depth, {a.at(row, 0), a.rowStep, a.isTransposed},
+                              {b.at(0, column), b.rowStep, b.isTransposed},
+                              result + row * resultStep + column, resultStep);
+                 finishPart(finish, result, resultStep, row, partRows, column, partColumns);
+             }));
 }
 
 } // namespace platform::network

@@ -9,11 +9,28 @@ struct Matrix {
     const float* elements = nullptr;
     std::int64_t rowStep = 0; ///< from one row in memory to the next
     bool isTransposed = false;
+
+    const float* at(std::int64_t row, std::int64_t column) const {
+        return elements + (isTransposed ? column * rowStep + row : row * rowStep + column);
+    }
 };
 
-/// result = a · b, or result += a · b; a is rows × depth, b is depth × columns, both after transposing. Uses
-/// all threads, or the calling one within a parallel loop.
+/// What is done to a product's elements while they are still at hand.
+struct Finish {
+    enum class Activation { none, relu, gelu, silu };
+    const float* rowBias = nullptr;    ///< one number a row
+    const float* columnBias = nullptr; ///< one number a column
+    Activation activation = Activation::none;
+    const float* addend = nullptr; ///< as large as the result and lying like it; added last
+};
+
+/// result = finish(a · b); a is rows × depth, b is depth × columns, both after transposing. Shared out among
+/// the pool's threads.
 void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
-              float* result, std::int64_t resultStep, bool adds = false);
+              float* result, std::int64_t resultStep, const Finish& finish = {});
+
+/// The same on the calling thread, without a finish.
+void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
+                  const Matrix& b, float* result, std::int64_t resultStep);
 
 } // namespace platform::network

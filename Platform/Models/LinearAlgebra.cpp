@@ -1,3 +1,4 @@
+#include "Platform/Models/Batch.h"
 #include "Platform/Models/Gemm.h"
 #include "Platform/Models/Kernels.h"
 #include "Platform/Models/Parallel.h"
@@ -31,50 +32,24 @@ Kernel prepareLinear(Call& call) {
     kernel.results = {{Kind::real, shape}};
     kernel.results[0].shape.back() = outputs;
     kernel.run = [=](const Run& run) {
-        float* result = run.out<float>();
-        if (hasBias)
-            for (std::int64_t row = 0; row < rows; ++row)
-                std::copy_n(run.in<float>(bias), outputs, result + row * outputs);
+        Finish finish;
+        if (hasBias) finish.columnBias = run.in<float>(bias);
         multiply(rows, outputs, depth, {run.in<float>(x), depth, false}, {run.in<float>(weight), depth, true},
-                 result, outputs, hasBias);
+                 run.out<float>(), outputs, finish);
     };
     return kernel;
 }
 
-// For each product of a batch, where its operands begin; dimensions of size 1 are repeated.
+/// The matrix products of a batch, each with the places where its operands begin.
 struct Batch {
     Shape shape;
     std::vector<std::int64_t> x, y;
-};
 
-Batch broadcastBatch(Call& call, const Shape& x, const Shape& y, std::int64_t xSize, std::int64_t ySize) {
-    Batch batch;
-    const std::size_t rank = std::max(x.size(), y.size());
-    const auto sizeIn = [rank](const Shape& shape, std::size_t i) {
-        return i + shape.size() < rank ? 1 : shape[i + shape.size() - rank];
-    };
-    std::int64_t count = 1;
-    for (std::size_t i = 0; i < rank; ++i) {
-        const std::int64_t a = sizeIn(x, i), b = sizeIn(y, i);
-        if (a != b && a != 1 && b != 1) call.refuse("its operands' shapes don't fit");
-        batch.shape.push_back(a == 1 ? b : a);
-        count *= batch.shape.back();
-    }
-    for (std::int64_t number = 0; number < count; ++number) {
-        std::int64_t rest = number, xAt = 0, yAt = 0, xStep = xSize, yStep = ySize;
-        for (std::size_t i = rank; i-- > 0;) {
-            const std::int64_t index = rest % batch.shape[i];
-            rest /= batch.shape[i];
-            if (sizeIn(x, i) != 1) xAt += index * xStep;
-            if (sizeIn(y, i) != 1) yAt += index * yStep;
-            xStep *= sizeIn(x, i);
-            yStep *= sizeIn(y, i);
-        }
-        batch.x.push_back(xAt);
-        batch.y.push_back(yAt);
-    }
-    return batch;
-}
+    Batch(const Call& call, const Shape& xShape, const Shape& yShape, std::int64_t xSize, std::int64_t ySize)
+        : shape(stretched(call, xShape, yShape)),
+          x(blockOffsets(shape, xShape, xSize)),
+          y(blockOffsets(shape, yShape, ySize)) {}
+};
 
 // One large product keeps all threads busy by itself; small ones are shared out.
 void multiplyBatch(const Batch& batch, std::int64_t rows, std::int64_t columns, std::int64_t depth, Matrix x,
@@ -108,8 +83,8 @@ Kernel prepareMatmul(Call& call) {
     if (transposeX && !xIsVector) std::swap(rows, depth);
     if (transposeY && !yIsVector) std::swap(otherDepth, columns);
     if (depth != otherDepth) call.refuse("its operands' shapes don't fit");
-    const Batch batch = broadcastBatch(call, {xShape.begin(), xShape.end() - 2},
-                                       {yShape.begin(), yShape.end() - 2}, rows * depth, depth * columns);
+    const Batch batch(call, {xShape.begin(), xShape.end() - 2}, {yShape.begin(), yShape.end() - 2},
+                      rows * depth, depth * columns);
 
     Kernel kernel;
     kernel.results = {{Kind::real, batch.shape}};
@@ -203,7 +178,7 @@ Kernel prepareEinsum(Call& call) {
     const std::string productLabels = shared + rowLabels + columnLabels;
     const auto resultOrder = orderOf(labels, productLabels);
     const Shape productShape = sizesOf(productLabels);
-    const Batch batch = broadcastBatch(call, batchShape, batchShape, rows * depth, depth * columns);
+    const Batch batch(call, batchShape, batchShape, rows * depth, depth * columns);
     const std::int64_t xCount = x.type.count(), yCount = y.type.count();
 
     Kernel kernel;

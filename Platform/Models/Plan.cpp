@@ -1,6 +1,7 @@
 #include "Platform/Models/Plan.h"
 
 #include "Platform/Models/MLModelError.h"
+#include "Platform/Models/Parallel.h"
 
 #include <algorithm>
 #include <cstring>
@@ -440,6 +441,7 @@ Tensor Plan::tensorOf(const Workspace& workspace, ValueIndex index) const {
 void Plan::run(Workspace& workspace, const std::vector<void*>& states) const {
     for (std::size_t i = 0; i < stateCount_; ++i)
         workspace.regions_[firstStateRegion + i] = reinterpret_cast<std::uintptr_t>(states.at(i));
+    const SingleThreaded oneDnn;
     const void** operands = workspace.operandPointers_.data();
     void** results = workspace.resultPointers_.data();
     for (const Step& step : steps_) {

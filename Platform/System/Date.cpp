@@ -15,9 +15,8 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr double firstMoment = -62135596800; // 0001-01-01T00:00:00Z
-constexpr double endOfTime = 253402300800;   // 10000-01-01T00:00:00Z
-const double lastMoment = std::nextafter(endOfTime, 0);
+constexpr double firstMoment = -62135596800;     // 0001-01-01T00:00:00Z
+constexpr double lastMoment = 253402300799.9999; // 9999-12-31T23:59:59Z
 
 double clamped(double seconds) {
     return std::isnan(seconds) ? 0 : std::clamp(seconds, firstMoment, lastMoment);
@@ -45,9 +44,9 @@ CalendarTime fields(double utcSeconds, int offset) {
 }
 
 std::string text(Date date, int offset, std::string_view pattern) {
-    CalendarTime time = fields(clamped(date.secondsSince1970), offset);
-    // 0.123 is stored as a little less than that; multiplied first, it is 123 thousandths again.
     double seconds = clamped(date.secondsSince1970);
+    CalendarTime time = fields(seconds, offset);
+    // 0.123 is stored as a little less than that; multiplied first, it is 123 thousandths again.
     int thousandths = static_cast<int>(std::floor(seconds * 1000) - std::floor(seconds) * 1000);
     static constexpr const char* weekdays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
     static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",

@@ -52,11 +52,12 @@ public:
     }
 
     void run(Loop& loop, std::size_t wanted) {
+        wanted = std::min(wanted, threads_);
         {
             std::lock_guard lock(mutex_);
-            invitations_.insert(invitations_.end(), std::min(wanted, threads_), &loop);
+            invitations_.insert(invitations_.end(), wanted, &loop);
         }
-        invited_.notify_all();
+        for (std::size_t i = 0; i < wanted; ++i) invited_.notify_one();
         loop.run(mutex_);
         std::unique_lock lock(mutex_);
         std::erase(invitations_, &loop);

@@ -80,3 +80,19 @@ TEST(Calendar, ReadsOnlyWholeIsoDates) {
           "2025-03-14T10:15:07+1", "+025-03-14T10:15:07Z"})
         EXPECT_FALSE(calendar::parseIso8601(text)) << text;
 }
+
+TEST(Calendar, NoticesThatTheSystemsZoneWasReplaced) {
+    // The system's own zone is a file too, but only an administrator may replace that.
+    TemporaryFolder folder;
+    ScopedTimeZone zone((folder / "localtime").string());
+    const Date date{1741943707};
+    EXPECT_EQ(calendar::local(date).offsetSeconds, 0);
+    files::copy("/usr/share/zoneinfo/Asia/Tokyo", folder / "localtime");
+    EXPECT_EQ(calendar::local(date).offsetSeconds, 9 * 3600);
+    files::copy("/usr/share/zoneinfo/Asia/Kolkata", folder / "next");
+    files::replace(folder / "next", folder / "localtime");
+    EXPECT_EQ(calendar::local(date).offsetSeconds, 5.5 * 3600);
+    std::string cut = files::read(folder / "localtime").substr(0, 200);
+    files::write(folder / "localtime", cut);
+    EXPECT_EQ(calendar::local(date).offsetSeconds, 0);
+}

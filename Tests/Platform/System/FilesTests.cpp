@@ -1,10 +1,16 @@
 #include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using namespace platform;
+using namespace std::string_view_literals;
 using testing::ElementsAre;
+using tests::ScopedEnvironment;
 
 namespace {
 int modeOf(const Path& path) {
@@ -48,4 +54,151 @@ TEST(Files, WritingReplacesInOneStepAndKeepsModeAndLink) {
     EXPECT_EQ(failureOf([&] { files::write(folder / "later", "x"); }), FileError::Case::isAFolder);
     EXPECT_EQ(failureOf([&] { files::write(folder / "none/c", "x"); }), FileError::Case::notFound);
     EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.txt", "dangling", "later", "link")); // no leftovers
+}
+
+TEST(Files, AFailedWriteLeavesTheOldFile) {
+    TemporaryFolder folder;
+    files::write(folder / "a", "old");
+    // A limit on the size of files stands for a full disk.
+    rlimit before, small{1000, RLIM_INFINITY};
+    getrlimit(RLIMIT_FSIZE, &before);
+    small.rlim_max = before.rlim_max;
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_TRUE(failureOf([&] { files::write(folder / "a", std::string(5000, 'x')); }));
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, SIG_DFL);
+    EXPECT_EQ(files::read(folder / "a"), "old");
+    EXPECT_THAT(namesIn(folder.path()), ElementsAre("a"));
+}
+
+TEST(Files, MovingNeverOverwritesAndReplacingDoes) {
+    TemporaryFolder folder;
+    // The second place is on another device where the machine has one.
+    Path memory = "/dev/shm";
+    std::optional<ScopedEnvironment> elsewhere;
+    if (files::isFolder(memory) && access(memory.c_str(), W_OK) == 0) elsewhere.emplace("TMPDIR", memory);
+    TemporaryFolder other;
+    elsewhere.reset();
+
+    for (const Path& place : {folder.path() / "same", other.path() / "other"}) {
+        SCOPED_TRACE(place);
+        files::createFolder(place);
+        Path file = folder / "file", tree = folder / "tree";
+        files::write(file, "new");
+        chmod(file.c_str(), 0640);
+        files::createFolder(tree / "inner");
+        files::write(tree / "inner/a", "a");
+        std::filesystem::create_symlink("inner/a", tree / "link");
+        double modified = files::info(file)->modified.secondsSince1970;
+
+        files::write(place / "taken", "old");
+        EXPECT_EQ(failureOf([&] { files::move(file, place / "taken"); }), FileError::Case::exists);
+        EXPECT_EQ(failureOf([&] { files::copy(file, place / "taken"); }), FileError::Case::exists);
+        EXPECT_EQ(failureOf([&] { files::move(tree, place / "taken"); }), FileError::Case::exists);
+        EXPECT_EQ(files::read(place / "taken"), "old");
+
+        files::copy(tree, place / "copy");
+        EXPECT_EQ(files::read(place / "copy/link"), "a");
+        EXPECT_TRUE(files::linkInfo(place / "copy/link")->isLink);
+        files::move(tree, place / "moved");
+        EXPECT_FALSE(files::exists(tree));
+        EXPECT_EQ(files::read(place / "moved/inner/a"), "a");
+
+        files::replace(file, place / "taken");
+        EXPECT_FALSE(files::exists(file));
+        EXPECT_EQ(files::read(place / "taken"), "new");
+        EXPECT_EQ(modeOf(place / "taken"), 0640);
+        EXPECT_NEAR(files::info(place / "taken")->modified.secondsSince1970, modified, 1e-6);
+        files::replace(place / "taken", place / "moved"); // a folder with content
+        EXPECT_EQ(files::read(place / "moved"), "new");
+        EXPECT_THAT(namesIn(place), ElementsAre("copy", "moved")); // no leftovers
+    }
+    files::createFolder(folder / "a/b");
+    EXPECT_TRUE(failureOf([&] { files::copy(folder / "a", folder / "a/b/c"); }));
+    EXPECT_TRUE(failureOf([&] { files::move(folder / "a", folder / "a/b/c"); }));
+    EXPECT_THAT(namesIn(folder / "a/b"), ElementsAre());
+}
+
+TEST(Files, FoldersArePrivateAndRemovedWithoutFollowingLinks) {
+    TemporaryFolder folder;
+    EXPECT_EQ(modeOf(folder.path()), 0700);
+    files::createFolder(folder / "a/b/c/");
+    files::createFolder(folder / "a/b/c");
+    EXPECT_EQ(modeOf(folder / "a/b"), 0700);
+    files::write(folder / "kept", "kept");
+    EXPECT_TRUE(failureOf([&] { files::createFolder(folder / "kept"); }));
+    EXPECT_TRUE(failureOf([&] { files::createFolder(folder / "kept/below"); }));
+    std::filesystem::create_directory_symlink(folder.path(), folder / "a/b/up");
+    EXPECT_TRUE(files::remove(folder / "a"));
+    EXPECT_FALSE(files::remove(folder / "a"));
+    EXPECT_EQ(files::readIfPresent(folder / "kept"), "kept");
+    EXPECT_EQ(files::readIfPresent(folder / "a/b"), std::nullopt);
+    EXPECT_EQ(failureOf([&] { files::readIfPresent(folder.path()); }), FileError::Case::isAFolder);
+}
+
+TEST(Files, WalksParentsFirstAndOnlyWhereTold) {
+    TemporaryFolder folder;
+    for (const char* name : {"b/x/deep", "b/y", "a/z", "c"}) files::createFolder(folder / name);
+    std::filesystem::create_directory_symlink("b", folder / "a/link");
+    std::vector<std::string> seen;
+    files::walk(folder.path(), [&](const Path& path, const files::Info&) {
+        seen.push_back(path.lexically_relative(folder.path()));
+        return seen.back() == "b/x"   ? files::Walk::past
+               : seen.back() == "b/y" ? files::Walk::stop
+                                      : files::Walk::into;
+    });
+    EXPECT_THAT(seen, ElementsAre("a", "a/link", "a/z", "b", "b/x", "b/y"));
+}
+
+TEST(Files, NamesFromOutsideStayBelowTheirFolder) {
+    EXPECT_EQ(files::joinedSafely("/m", "a/..b/c.bin"), Path("/m/a/..b/c.bin"));
+    for (std::string_view name : std::initializer_list<std::string_view>{
+             "", "/etc/passwd", "..", "a/../../b", "a//b", "a/", "./a", "a/.", "\0a"sv, "a\0/.."sv})
+        EXPECT_FALSE(files::joinedSafely("/m", name)) << name;
+}
+
+TEST(File, KeepsPositionSizeAndEnd) {
+    TemporaryFolder folder;
+    Path path = folder / "f";
+    File file(path, File::Mode::create);
+    file.write("0123456789");
+    file.seek(2);
+    file.write("ab");
+    file.truncate(6);
+    File(path, File::Mode::append).write("end");
+    File(path, File::Mode::write).write("S");
+    EXPECT_EQ(file.size(), 9u);
+    char buffer[20];
+    File reader(path, File::Mode::read);
+    EXPECT_EQ(std::string(buffer, reader.read(buffer, sizeof buffer)), "S1ab45end");
+    EXPECT_EQ(reader.read(buffer, sizeof buffer), 0u);
+    EXPECT_EQ(files::read("/proc/self/comm").back(), '\n'); // says that it holds 0 bytes
+    file.close();
+    EXPECT_TRUE(failureOf([&] { file.write("x"); }));
+}
+
+TEST(File, AnEmptyOneCanBeMapped) {
+    TemporaryFolder folder;
+    files::write(folder / "empty", "");
+    EXPECT_EQ(MemoryMap(folder / "empty").text(), "");
+    EXPECT_EQ(failureOf([&] { MemoryMap map(folder.path()); }), FileError::Case::isAFolder);
+}
+
+TEST(FileLock, IsHeldByOneAtATime) {
+    TemporaryFolder folder;
+    Path path = folder / "lock";
+    std::optional<FileLock> first(path);
+    EXPECT_FALSE(FileLock::tryLock(path));
+    int asked = 0;
+    EXPECT_THROW(FileLock(
+                     path,
+                     [&] {
+                         if (++asked == 3) throw std::runtime_error("stop");
+                     },
+                     0.001),
+                 std::runtime_error);
+    FileLock second(
+        path, [&] { first.reset(); }, 0.001);
+    EXPECT_FALSE(FileLock::tryLock(path));
 }

@@ -84,3 +84,30 @@ TEST(ParallelFor, VisitsEachIndexOnceAlsoWhenNested) {
                              }),
                  std::logic_error);
 }
+
+TEST(Stream, DeliversWhatCameBeforeItsEnd) {
+    Stream<int> stream;
+    Task<> producer([=]() mutable {
+        for (int i = 0; i < 1000; ++i) stream.push(i);
+        stream.finish(std::make_exception_ptr(std::runtime_error("lost")));
+        stream.finish();
+    });
+    for (int i = 0; i < 1000; ++i) ASSERT_EQ(stream.next(), i);
+    EXPECT_THROW(stream.next(), std::runtime_error);
+    EXPECT_FALSE(stream.push(1));
+    Stream<int> ended;
+    ended.finish();
+    EXPECT_EQ(ended.next(), std::nullopt);
+}
+
+TEST(Task, ProgramsCanWaitForThoseThatNobodyHolds) {
+    auto ended = std::make_shared<std::atomic<int>>(0);
+    for (int i = 0; i < 50; ++i)
+        Task<>([ended] {
+            Task<>([ended] { ++*ended; });
+            ++*ended;
+        });
+    waitForAllTasks();
+    EXPECT_EQ(*ended, 100);
+    EXPECT_EQ(ended.use_count(), 1); // what the tasks owned is gone too
+}

@@ -1,0 +1,75 @@
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/System/Host.h"
+#include "Tests/Support/Environment.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <thread>
+
+using namespace platform;
+using tests::ScopedEnvironment;
+
+TEST(Environment, MayChangeWhileOthersRead) {
+    std::atomic<bool> done = false;
+    std::thread reader([&] {
+        while (!done) {
+            auto value = environment::get("LAVENA_TEST");
+            ASSERT_TRUE(!value || value->size() == 100) << *value;
+            environment::all();
+            std::getenv("LAVENA_TEST"); // as libraries do
+        }
+    });
+    for (int i = 0; i < 500; ++i) ScopedEnvironment scoped("LAVENA_TEST", std::string(100, 'a'));
+    done = true;
+    reader.join();
+    EXPECT_FALSE(environment::get("LAVENA_TEST"));
+
+    ScopedEnvironment outer("LAVENA_TEST", "a=b");
+    {
+        ScopedEnvironment inner("LAVENA_TEST", std::nullopt);
+        EXPECT_EQ(environment::all().count("LAVENA_TEST"), 0u);
+    }
+    EXPECT_EQ(environment::get("LAVENA_TEST"), "a=b");
+    EXPECT_STREQ(std::getenv("LAVENA_TEST"), "a=b");
+    EXPECT_FALSE(environment::get("LAVENA_TES"));
+}
+
+TEST(Folders, FollowTheDesktopsRules) {
+    TemporaryFolder folder;
+    const Path home = folder.path();
+    ScopedEnvironment variables[] = {{"HOME", home.string()},
+                                     {"XDG_DATA_HOME", "relative/is/ignored"},
+                                     {"XDG_CACHE_HOME", "/elsewhere"},
+                                     {"XDG_CONFIG_HOME", std::nullopt}};
+    EXPECT_EQ(folders::applicationSupport(), home / ".local/share");
+    EXPECT_EQ(folders::caches(), "/elsewhere");
+    EXPECT_EQ(files::expandingTilde("~/a"), (home / "a").string());
+    EXPECT_EQ(files::expandingTilde("~user/a"), "~user/a");
+
+    EXPECT_EQ(folders::documents(), home / "Documents");
+    files::createFolder(home / ".config");
+    const std::pair<const char*, Path> cases[] = {
+        {"# XDG_DOCUMENTS_DIR=\"/no\"\nXDG_DOCUMENTS_DIR=\"$HOME/Moje \\\"dokumenty\\\"\"\n",
+         home / "Moje \"dokumenty\""},
+        {"XDG_DOCUMENTS_DIR=\"/data/docs\"", "/data/docs"},
+        {"XDG_DOCUMENTS_DIR=\"relative\"\nXDG_MUSIC_DIR=\"/music\"\n", home / "Documents"},
+    };
+    for (auto& [content, expected] : cases) {
+        files::write(home / ".config/user-dirs.dirs", content);
+        EXPECT_EQ(folders::documents(), expected);
+    }
+}
+
+TEST(Host, TellsTheMemoryThatThisProcessUses) {
+    auto before = host::memoryInUse();
+    {
+        std::string block(64 << 20, 'x');
+        EXPECT_GT(host::memoryInUse(), before + (block.size() / 4 * 3));
+    }
+    EXPECT_GT(host::peakMemoryInUse(), before + (48 << 20));
+    EXPECT_LT(host::peakMemoryInUse(), host::physicalMemory());
+    EXPECT_GE(host::cores(), 1);
+    EXPECT_EQ(files::info(folders::executable())->inode, files::info("/proc/self/exe")->inode);
+}

@@ -1,0 +1,60 @@
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Tasks/Task.h"
+
+#include <atomic>
+#include <gtest/gtest.h>
+
+using namespace platform;
+
+TEST(Cancellation, GoesDownButNeverUp) {
+    Cancellation root;
+    std::optional<Cancellation> middle = root.child();
+    Cancellation leaf = middle->child(), sibling = root.child();
+    middle.reset(); // the way from root to leaf stays
+    leaf.child().cancel();
+    EXPECT_FALSE(leaf.isCancelled());
+    root.cancel();
+    EXPECT_TRUE(leaf.isCancelled());
+    EXPECT_TRUE(sibling.isCancelled());
+    EXPECT_TRUE(root.child().isCancelled());
+}
+
+TEST(Cancellation, OutsideOfTasksNothingIsEverCancelled) {
+    Cancellation::current().cancel();
+    EXPECT_FALSE(isCancelled());
+    Task<bool> task([] { return isCancelled(); });
+    EXPECT_FALSE(task.value());
+}
+
+TEST(CancellationHandler, IsCalledOnceOrNeverAndNotAfterItsEnd) {
+    for (int round = 0; round < 300; ++round) {
+        Cancellation flag;
+        std::atomic<int> calls = 0;
+        std::atomic<bool> alive = true, late = false;
+        Task<> canceller([=] { flag.cancel(); });
+        {
+            CancellationHandler handler(
+                [&] {
+                    ++calls;
+                    if (!alive) late = true;
+                },
+                flag);
+            if (round % 2) canceller.wait();
+        }
+        alive = false;
+        canceller.wait();
+        EXPECT_FALSE(late);
+        EXPECT_LE(calls, 1);
+        if (round % 2) {
+            EXPECT_EQ(calls, 1);
+        }
+    }
+}
+
+TEST(CancellationHandler, MayEndItselfInItsCall) {
+    Cancellation flag;
+    std::unique_ptr<CancellationHandler> handler;
+    handler = std::make_unique<CancellationHandler>([&] { handler.reset(); }, flag);
+    flag.cancel();
+    EXPECT_FALSE(handler);
+}

@@ -157,12 +157,13 @@ using KernelTable = std::map<std::string, Prepare, std::less<>>;
 const KernelTable& kernels();
 
 /// The groups that make up the table, each in the source file of its name.
-void addElementwise(KernelTable&); // Elementwise.cpp: unary, binary, comparisons, logic, select, cast, clip
-void addActivations(KernelTable&); // Activations.cpp: with softmax
-void addReductions(KernelTable&);  // Reductions.cpp: with cumsum, topk, argsort
-void addDataMovement(
-    KernelTable&); // DataMovement.cpp: shapes, slices, gather, scatter, pad, concat, split, ...
-void addNormalizations(KernelTable&); // Normalizations.cpp: norms and pooling
+void addElementwise(KernelTable&);  // Elementwise.cpp: unary, binary, comparisons, logic, select, cast, clip
+void addActivations(KernelTable&);  // Activations.cpp: with softmax
+void addReductions(KernelTable&);   // Reductions.cpp: with cumsum, topk, argsort
+void addDataMovement(KernelTable&); // DataMovement.cpp: shapes, slices, pad, concat, split, ...
+void addIndexing(KernelTable&);     // Indexing.cpp: gather, scatter
+void addNormalizations(KernelTable&); // Normalizations.cpp
+void addPooling(KernelTable&);        // Pooling.cpp
 void addRecurrent(KernelTable&);      // Recurrent.cpp: lstm, gru
 void addCompressed(KernelTable&);     // Compressed.cpp: constexpr_..., quantize, dequantize
 void addControlFlow(KernelTable&);    // ControlFlow.cpp: cond, while_loop

@@ -1,7 +1,235 @@
-#include "Platform/Models/Kernels.h"
+#include "Platform/Models/Elementwise.h"
+
+#include <cmath>
+#include <numeric>
+#include <optional>
+#include <vector>
 
 namespace platform::network {
+namespace {
 
-void addNormalizations(KernelTable&) {}
+std::int64_t product(const Shape& shape, std::size_t first) {
+    return std::accumulate(shape.begin() + static_cast<std::ptrdiff_t>(first), shape.end(), std::int64_t{1},
+                           std::multiplies<>());
+}
+
+std::optional<Operand> optionalReals(Call& call, std::string_view argument, std::int64_t count) {
+    if (!call.has(argument)) return std::nullopt;
+    const Operand operand = realInput(call, argument);
+    if (operand.type.count() != count) call.refuse(std::string(argument) + " doesn't fit the input");
+    return operand;
+}
+
+const float* at(const Run& run, const std::optional<Operand>& operand) {
+    return operand ? run.in<float>(*operand) : nullptr;
+}
+
+LAVENA_VECTORIZED void scaleAndShift(const float* x, float* to, std::int64_t count, float scale,
+                                     float shift) {
+#pragma GCC ivdep
+    for (std::int64_t i = 0; i < count; ++i) to[i] = x[i] * scale + shift;
+}
+
+struct Moments {
+    float mean, variance;
+};
+
+LAVENA_VECTORIZED Moments momentsOf(const float* x, std::int64_t count) {
+    float sum = 0;
+#pragma omp simd reduction(+ : sum)
+    for (std::int64_t i = 0; i < count; ++i) sum += x[i];
+    const float mean = sum / static_cast<float>(count);
+    float squares = 0;
+#pragma omp simd reduction(+ : squares)
+    for (std::int64_t i = 0; i < count; ++i) squares += (x[i] - mean) * (x[i] - mean);
+    return {mean, squares / static_cast<float>(count)};
+}
+
+/// Batches and channels stand in the first two dimensions.
+struct Channels {
+    Operand x;
+    std::int64_t count, planes, inner;
+
+    explicit Channels(Call& call) : x(realInput(call, "x")) {
+        const Shape& shape = x.type.shape;
+        if (shape.size() < 2) call.refuse("it takes batches of channels");
+        count = shape[1];
+        planes = shape[0] * shape[1];
+        inner = product(shape, 2);
+    }
+};
+
+Kernel batchNorm(Call& call) {
+    const Channels channels(call);
+    const auto mean = optionalReals(call, "mean", channels.count);
+    const auto variance = optionalReals(call, "variance", channels.count);
+    const auto gamma = optionalReals(call, "gamma", channels.count);
+    const auto beta = optionalReals(call, "beta", channels.count);
+    const float epsilon = call.real("epsilon", 1e-5f);
+    if (!mean || !variance) call.refuse("it needs a mean and a variance");
+    Kernel kernel;
+    kernel.results = {channels.x.type};
+    kernel.mayOverwriteInput = true;
+    kernel.run = [=](const Run& run) {
+        const float *const x = run.in<float>(channels.x), *const means = at(run, mean),
+                           *const variances = at(run, variance), *const scales = at(run, gamma),
+                           *const shifts = at(run, beta);
+        float* const to = run.out<float>();
+        parallelFor(channels.planes, channels.inner, [&](std::int64_t first, std::int64_t last) {
+            for (std::int64_t plane = first; plane < last; ++plane) {
+                const std::int64_t channel = plane % channels.count, offset = plane * channels.inner;
+                const float scale = (scales ? scales[channel] : 1) / std::sqrt(variances[channel] + epsilon);
+                const float shift = (shifts ? shifts[channel] : 0) - means[channel] * scale;
+                scaleAndShift(x + offset, to + offset, channels.inner, scale, shift);
+            }
+        });
+    };
+    return kernel;
+}
+
+Kernel instanceNorm(Call& call) {
+    const Channels channels(call);
+    const auto gamma = optionalReals(call, "gamma", channels.count);
+    const auto beta = optionalReals(call, "beta", channels.count);
+    const float epsilon = call.real("epsilon", 1e-5f);
+    Kernel kernel;
+    kernel.results = {channels.x.type};
+    kernel.mayOverwriteInput = true;
+    kernel.run = [=](const Run& run) {
+        const float *const x = run.in<float>(channels.x), *const scales = at(run, gamma),
+                           *const shifts = at(run, beta);
+        float* const to = run.out<float>();
+        parallelFor(channels.planes, channels.inner * 3, [&](std::int64_t first, std::int64_t last) {
+            for (std::int64_t plane = first; plane < last; ++plane) {
+                const std::int64_t channel = plane % channels.count, offset = plane * channels.inner;
+                const auto [mean, variance] = momentsOf(x + offset, channels.inner);
+                const float scale = (scales ? scales[channel] : 1) / std::sqrt(variance + epsilon);
+                scaleAndShift(x + offset, to + offset, channels.inner, scale,
+                              (shifts ? shifts[channel] : 0) - mean * scale);
+            }
+        });
+    };
+    return kernel;
+}
+
+/// gamma and beta have one number for each element of a row; null for none.
+LAVENA_VECTORIZED void normalizeRows(const float* x, const float* gamma, const float* beta, float* to,
+                                     std::int64_t rows, std::int64_t count, float epsilon) {
+    for (std::int64_t row = 0; row < rows; ++row, x += count, to += count) {
+        const auto [mean, variance] = momentsOf(x, count);
+        const float scale = 1 / std::sqrt(variance + epsilon);
+        scaleAndShift(x, to, count, scale, -mean * scale);
+        if (gamma)
+#pragma GCC ivdep
+            for (std::int64_t i = 0; i < count; ++i) to[i] *= gamma[i];
+        if (beta)
+#pragma GCC ivdep
+            for (std::int64_t i = 0; i < count; ++i) to[i] += beta[i];
+    }
+}
+
+/// The place of every element of a box that lies in a larger tensor, whose steps are given.
+std::vector<std::int64_t> placesIn(const Shape& sizes, const Shape& steps) {
+    std::vector<std::int64_t> places{0};
+    for (std::size_t i = 0; i < sizes.size(); ++i) {
+        std::vector<std::int64_t> next;
+        next.reserve(places.size() * static_cast<std::size_t>(sizes[i]));
+        for (const std::int64_t place : places)
+            for (std::int64_t j = 0; j < sizes[i]; ++j) next.push_back(place + j * steps[i]);
+        places = std::move(next);
+    }
+    return places;
+}
+
+Kernel layerNorm(Call& call) {
+    const Operand x = realInput(call, "x");
+    const Shape& shape = x.type.shape;
+    const auto rank = static_cast<std::int64_t>(shape.size());
+    std::vector<bool> isNormalized(shape.size(), !call.has("axes"));
+    if (call.has("axes"))
+        for (const std::int64_t axis : call.integers("axes")) {
+            if (axis < -rank || axis >= rank) call.refuse("an axis is outside the tensor");
+            isNormalized[static_cast<std::size_t>(axis < 0 ? axis + rank : axis)] = true;
+        }
+    Shape sizes, steps, otherSizes, otherSteps;
+    std::int64_t step = x.type.count();
+    bool isInnermost = true;
+    for (std::size_t i = 0; i < shape.size() && step > 0; ++i) {
+        step /= shape[i];
+        (isNormalized[i] ? sizes : otherSizes).push_back(shape[i]);
+        (isNormalized[i] ? steps : otherSteps).push_back(step);
+        if (!isNormalized[i] && shape[i] != 1 && product(sizes, 0) != 1) isInnermost = false;
+    }
+    const std::int64_t count = product(sizes, 0), rows = product(otherSizes, 0);
+    const auto gamma = optionalReals(call, "gamma", count), beta = optionalReals(call, "beta", count);
+    const float epsilon = call.real("epsilon", 1e-5f);
+
+    Kernel kernel;
+    kernel.results = {x.type};
+    if (x.type.count() == 0) {
+        kernel.run = [](const Run&) {};
+    } else if (isInnermost) {
+        kernel.mayOverwriteInput = true;
+        kernel.run = [=](const Run& run) {
+            const float *const from = run.in<float>(x), *const scale = at(run, gamma),
+                               *const shift = at(run, beta);
+            float* const to = run.out<float>();
+            parallelFor(rows, count * 4, [&](std::int64_t first, std::int64_t last) {
+                normalizeRows(from + first * count, scale, shift, to + first * count, last - first, count,
+                              epsilon);
+            });
+        };
+    } else {
+        const auto places = placesIn(sizes, steps), starts = placesIn(otherSizes, otherSteps);
+        kernel.mayOverwriteInput = true;
+        kernel.run = [=](const Run& run) {
+            const float *const scale = at(run, gamma), *const shift = at(run, beta);
+            for (const std::int64_t start : starts) {
+                const float* const from = run.in<float>(x) + start;
+                float* const to = run.out<float>() + start;
+                float sum = 0, squares = 0;
+                for (const std::int64_t place : places) sum += from[place];
+                const float mean = sum / static_cast<float>(count);
+                for (const std::int64_t place : places)
+                    squares += (from[place] - mean) * (from[place] - mean);
+                const float unit = 1 / std::sqrt(squares / static_cast<float>(count) + epsilon);
+                for (std::size_t i = 0; i < places.size(); ++i)
+                    to[places[i]] =
+                        (from[places[i]] - mean) * unit * (scale ? scale[i] : 1) + (shift ? shift[i] : 0);
+            }
+        };
+    }
+    return kernel;
+}
+
+/// Each batch of the last three dimensions is divided by its length.
+Kernel l2Norm(Call& call) {
+    const Operand x = realInput(call, "x");
+    const float epsilon = call.real("epsilon", 1e-6f);
+    const Shape& shape = x.type.shape;
+    const std::int64_t inner = product(shape, shape.size() > 3 ? shape.size() - 3 : 0);
+    const std::int64_t batches = inner == 0 ? 0 : x.type.count() / inner;
+    Kernel kernel;
+    kernel.results = {x.type};
+    kernel.mayOverwriteInput = true;
+    kernel.run = [=](const Run& run) {
+        for (std::int64_t batch = 0; batch < batches; ++batch) {
+            const float* const from = run.in<float>(x) + batch * inner;
+            const auto [mean, variance] = momentsOf(from, inner);
+            const float squares = (variance + mean * mean) * static_cast<float>(inner);
+            scaleAndShift(from, run.out<float>() + batch * inner, inner, 1 / std::sqrt(squares + epsilon), 0);
+        }
+    };
+    return kernel;
+}
+
+} // namespace
+
+void addNormalizations(KernelTable& table) {
+    table["batch_norm"] = batchNorm;
+    table["instance_norm"] = instanceNorm;
+    table["l2_norm"] = l2Norm;
+    table["layer_norm"] = layerNorm;
+}
 
 } // namespace platform::network

@@ -113,10 +113,11 @@ CalendarTime local(Date date) {
 
 Date fromUtc(const CalendarTime& time) {
     // A month out of range moves the year; the days then count on from the first.
-    int months = time.year * 12 + time.month - 1;
-    int inYear = static_cast<int>(std::floor(months / 12.0));
-    auto firstOfMonth = sys_days(year(std::clamp(inYear, 0, 10000)) /
-                                 month(static_cast<unsigned>(months - inYear * 12 + 1)) / 1);
+    std::int64_t months = std::int64_t{time.year} * 12 + time.month - 1;
+    auto inYear =
+        static_cast<int>(std::clamp<std::int64_t>(months >= 0 ? months / 12 : (months - 11) / 12, 0, 10000));
+    auto inMonth = static_cast<unsigned>((months % 12 + 12) % 12) + 1;
+    sys_days firstOfMonth = year(inYear) / month(inMonth) / 1;
     double dayNumber = static_cast<double>(firstOfMonth.time_since_epoch().count()) + time.day - 1;
     return {clamped(dayNumber * 86400 + time.hour * 3600.0 + time.minute * 60.0 + time.second)};
 }

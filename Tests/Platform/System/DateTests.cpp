@@ -70,6 +70,8 @@ TEST(Calendar, KeepsToTheYearsItKnows) {
         EXPECT_EQ(calendar::format({seconds}, "yyyy-MM-dd HH:mm:ss"), "9999-12-31 23:59:59");
     EXPECT_EQ(calendar::formatUtc({-1e300}, "yyyy-MM-dd HH:mm:ss"), "0001-01-01 00:00:00");
     EXPECT_EQ(calendar::utc({std::nan("")}).year, 1970);
+    EXPECT_EQ(calendar::utc(calendar::fromUtc({std::numeric_limits<int>::max(), 5})).year, 9999);
+    EXPECT_EQ(calendar::utc(calendar::fromUtc({std::numeric_limits<int>::min(), 5})).year, 1);
 }
 
 TEST(Calendar, ReadsOnlyWholeIsoDates) {

@@ -140,6 +140,13 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
 }
 
 void addAttention(KernelTable& table) {
+    table[fusedAttention] = [](Call& call) {
+        return prepareAttention(call, {.queryIsTransposed = call.boolean("query_is_transposed"),
+                                       .keyIsTransposed = call.boolean("key_is_transposed"),
+                                       .valueIsTransposed = call.boolean("value_is_transposed"),
+                                       .resultIsTransposed = call.boolean("result_is_transposed"),
+                                       .scale = call.real("scale")});
+    };
     table["scaled_dot_product_attention"] = [](Call& call) {
         const Shape shape = call.typeOf("query").shape;
         AttentionForm form;

@@ -11,6 +11,10 @@ struct AttentionForm {
     float scale = 1;
 };
 
+/// The operation that stands for a whole attention once it is fused. Each field of `AttentionForm` is an
+/// argument.
+inline constexpr const char* fusedAttention = "_attention";
+
 /// softmax(query · keyᵀ · scale + mask) · value for every leading index, without ever holding all the scores.
 /// Arguments "query", "key", "value" and perhaps "attn_mask".
 Kernel prepareAttention(Call& call, const AttentionForm& form);

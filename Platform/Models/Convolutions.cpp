@@ -1,3 +1,4 @@
+#include "Platform/Models/Finishing.h"
 #include "Platform/Models/Gemm.h"
 #include "Platform/Models/Kernels.h"
 #include "Platform/Models/Parallel.h"
@@ -28,8 +29,7 @@ struct Geometry {
 };
 
 struct Convolution {
-    Operand x, weight, bias;
-    bool hasBias = false;
+    Operand x, weight;
     Geometry geometry;
     Shape resultShape;
 };
@@ -40,8 +40,6 @@ Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
     Convolution result;
     result.x = call.input("x");
     result.weight = call.input("weight");
-    result.hasBias = call.has("bias");
-    if (result.hasBias) result.bias = call.input("bias");
     const Shape& shape = result.x.type.shape;
     const Shape& weight = result.weight.type.shape;
     if (shape.size() < 3 || shape.size() > 5 || weight.size() != shape.size())
@@ -157,8 +155,7 @@ Kernel prepareConv(Call& call) {
     if (weight[1] != geometry.inputChannels || weight[0] % geometry.groups != 0)
         call.refuse("its weight doesn't fit its input");
     geometry.outputChannels = weight[0] / geometry.groups;
-    if (convolution.hasBias && convolution.bias.type.count() != weight[0])
-        call.refuse("its bias doesn't fit its weight");
+    const Finishing finishing(call, weight[0]);
     for (std::size_t i = 0; i < 3; ++i) {
         const std::int64_t extent = kernelExtent(geometry, i), size = geometry.input[i],
                            stride = geometry.stride[i];
@@ -175,6 +172,7 @@ Kernel prepareConv(Call& call) {
     const std::int64_t depth = geometry.inputChannels * geometry.kernelSize(), size = geometry.outputSize();
     Kernel kernel;
     kernel.results = {{Kind::real, convolution.resultShape}};
+    finishing.checkAddend(call, kernel.results[0]);
     if (!geometry.isPointwise()) kernel.scratchBytes = static_cast<std::size_t>(depth * size) * sizeof(float);
     kernel.run = [=](const Run& run) {
         for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
@@ -183,16 +181,16 @@ Kernel prepareConv(Call& call) {
                 run.in<float>(convolution.x) + part * geometry.inputChannels * geometry.inputSize();
             const float* weights =
                 run.in<float>(convolution.weight) + group * geometry.outputChannels * depth;
-            float* result = run.out<float>() + part * geometry.outputChannels * size;
+            const std::int64_t start = part * geometry.outputChannels * size;
             if (!geometry.isPointwise()) {
                 unfold(x, geometry, run.scratch<float>());
                 x = run.scratch<float>();
             }
-            Finish finish;
-            if (convolution.hasBias)
-                finish.rowBias = run.in<float>(convolution.bias) + group * geometry.outputChannels;
-            multiply(geometry.outputChannels, size, depth, {weights, depth, false}, {x, size, false}, result,
-                     size, finish);
+            multiply(geometry.outputChannels, size, depth, {weights, depth, false}, {x, size, false},
+                     run.out<float>() + start, size,
+                     {.rowBias = finishing.biasFor(run, group * geometry.outputChannels),
+                      .activation = finishing.activation,
+                      .addend = finishing.addendFor(run, start)});
         }
     };
     return kernel;
@@ -207,8 +205,7 @@ Kernel prepareConvTranspose(Call& call) {
     if (weight[0] != geometry.inputChannels * geometry.groups)
         call.refuse("its weight doesn't fit its input");
     geometry.outputChannels = weight[1];
-    if (convolution.hasBias && convolution.bias.type.count() != geometry.outputChannels * geometry.groups)
-        call.refuse("its bias doesn't fit its weight");
+    const Finishing finishing(call, geometry.outputChannels * geometry.groups);
     const std::size_t rank = convolution.x.type.shape.size() - 2;
     const auto wanted = call.integers("output_shape", {});
     if (!wanted.empty() && wanted.size() < rank) call.refuse("its output shape doesn't fit its input");
@@ -236,9 +233,7 @@ Kernel prepareConvTranspose(Call& call) {
             const std::int64_t group = part % geometry.groups;
             const float* x = run.in<float>(convolution.x) + part * geometry.inputChannels * columns;
             const float* weights = run.in<float>(convolution.weight) + group * geometry.inputChannels * rows;
-            const float* bias = convolution.hasBias
-                                    ? run.in<float>(convolution.bias) + group * geometry.outputChannels
-                                    : nullptr;
+            const float* bias = finishing.biasFor(run, group * geometry.outputChannels);
             float* result = run.out<float>() + part * geometry.outputChannels * size;
             float* contributions = run.scratch<float>();
             multiply(rows, columns, geometry.inputChannels, {weights, rows, true}, {x, columns, false},

@@ -1,4 +1,5 @@
 #include "Platform/Models/Batch.h"
+#include "Platform/Models/Finishing.h"
 #include "Platform/Models/Gemm.h"
 #include "Platform/Models/Kernels.h"
 #include "Platform/Models/Parallel.h"
@@ -19,23 +20,23 @@ std::int64_t productOf(const Shape& shape, std::size_t first, std::size_t last) 
 // x · Wᵀ + b over the last dimension.
 Kernel prepareLinear(Call& call) {
     const Operand x = call.input("x"), weight = call.input("weight");
-    const bool hasBias = call.has("bias");
-    const Operand bias = hasBias ? call.input("bias") : Operand{};
     const Shape& shape = x.type.shape;
     if (weight.type.shape.size() != 2 || shape.empty() || shape.back() != weight.type.shape[1])
         call.refuse("its weight doesn't fit its input");
     const std::int64_t outputs = weight.type.shape[0], depth = weight.type.shape[1];
-    if (hasBias && bias.type.count() != outputs) call.refuse("its bias doesn't fit its weight");
     const std::int64_t rows = productOf(shape, 0, shape.size() - 1);
+    const Finishing finishing(call, outputs);
 
     Kernel kernel;
     kernel.results = {{Kind::real, shape}};
     kernel.results[0].shape.back() = outputs;
+    finishing.checkAddend(call, kernel.results[0]);
     kernel.run = [=](const Run& run) {
-        Finish finish;
-        if (hasBias) finish.columnBias = run.in<float>(bias);
         multiply(rows, outputs, depth, {run.in<float>(x), depth, false}, {run.in<float>(weight), depth, true},
-                 run.out<float>(), outputs, finish);
+                 run.out<float>(), outputs,
+                 {.columnBias = finishing.biasFor(run),
+                  .activation = finishing.activation,
+                  .addend = finishing.addendFor(run)});
     };
     return kernel;
 }

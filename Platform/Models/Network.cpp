@@ -1,5 +1,6 @@
 #include "Platform/Models/Network.h"
 
+#include "Platform/Models/Fusion.h"
 #include "Platform/Models/Plan.h"
 #include "Platform/Models/Simplify.h"
 
@@ -35,6 +36,7 @@ public:
         if (!found->second.isReady) {
             refuseUnknown(found->second.function->body);
             foldConstants(*found->second.function, constants_);
+            fuseOperations(*found->second.function);
             found->second.isReady = true;
         }
         return *found->second.function;

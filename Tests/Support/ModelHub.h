@@ -8,9 +8,13 @@
 namespace test {
 
 /// A model hub on this machine, as the hub client sees the public one: it lists repositories, describes
-/// files, and sends those who want the content on to another server.
+/// files, and sends those who want the content on to another server. While it lives, the client counts as
+/// online whatever the network.
 class ModelHub {
 public:
+    ModelHub();
+    ~ModelHub();
+
     /// Adds or replaces a repository of models: contents by path, at the revision "main".
     void add(const std::string& repository, const std::map<std::string, std::string>& files,
              const std::string& commit = std::string(40, 'a'));

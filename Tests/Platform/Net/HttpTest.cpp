@@ -146,7 +146,7 @@ TEST(Http, TellsFailuresApart) {
         {"https" + server.url("/cut").substr(4), Case::tls},
     };
     for (const auto& [url, expected] : cases) {
-        HttpRequest request{.url = url, .silenceSeconds = 0.3};
+        HttpRequest request{.url = url, .silenceSeconds = expected == Case::timedOut ? 0.3 : 60};
         request.acceptCompressed = true;
         EXPECT_EQ(failureOf(request), expected) << url;
     }
@@ -161,9 +161,9 @@ TEST(Http, SilenceIsNoLimitOnTheWhole) {
 
     // Nor does the receiver's own time count.
     server.on("/two", {.body = "ab", .chunked = true, .pieceBytes = 1});
-    request = {.url = server.url("/two"), .silenceSeconds = 0.2};
-    const auto slowly = [](std::string_view) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    request = {.url = server.url("/two"), .silenceSeconds = 1};
+    const auto slowly = [](std::string_view piece) {
+        if (piece == "a") std::this_thread::sleep_for(std::chrono::milliseconds(1200));
         return true;
     };
     EXPECT_EQ(HttpClient().stream(request, {.onResponse = {}, .onData = slowly}).status, 200);

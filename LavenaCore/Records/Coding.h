@@ -1,0 +1,21 @@
+#pragma once
+
+#include "LavenaCore/Records/Meeting.h"
+#include "LavenaCore/Records/Segment.h"
+#include "Platform/Json/Json.h"
+
+/// The records as JSON objects. Reading throws platform::JsonError; unknown keys are ignored.
+namespace lavena {
+
+/// JSON files count dates in seconds from 2001-01-01 00:00:00 UTC.
+double jsonSeconds(platform::Date date);
+platform::Date dateFromJsonSeconds(double seconds);
+
+platform::Json toJson(const Meeting& meeting);
+Meeting meetingFromJson(const platform::Json& json);
+platform::Json toJson(const Segment& segment);
+Segment segmentFromJson(const platform::Json& json);
+platform::Json toJson(const TimedWord& word); ///< {"w": text, "s": start, "e": end}
+TimedWord timedWordFromJson(const platform::Json& json);
+
+} // namespace lavena

@@ -1,0 +1,13 @@
+#include "LavenaCore/Records/Speaker.h"
+
+namespace lavena {
+
+std::string_view rawValue(Speaker speaker) { return speaker == Speaker::me ? "me" : "others"; }
+
+std::optional<Speaker> speakerWithRawValue(std::string_view text) {
+    if (text == "me") return Speaker::me;
+    if (text == "others") return Speaker::others;
+    return std::nullopt;
+}
+
+} // namespace lavena

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+namespace lavena {
+
+/// Who spoke: the user at the microphone, or anybody heard through the other programs' sound.
+enum class Speaker { me, others };
+
+std::string_view rawValue(Speaker speaker); ///< "me", "others"
+std::optional<Speaker> speakerWithRawValue(std::string_view text);
+
+} // namespace lavena

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "LavenaCore/Records/Segment.h"
+#include "LavenaCore/Speakers/SpeakerTurns.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace lavena {
+
+/// All that is known of who spoke among the others of one meeting. A default one knows nothing.
+struct MeetingSpeakers {
+    std::vector<SpeakerTurn> turns; ///< by start
+    double coveredUntil = 0;        ///< seconds of the meeting that the turns were computed from
+    std::unordered_map<std::int64_t, std::vector<TimedWord>> words; ///< by segment id
+    std::map<int, std::string> names;                               ///< typed by the user, by speaker number
+
+    MeetingSpeakers() = default;
+    /// Puts the turns in order.
+    MeetingSpeakers(std::vector<SpeakerTurn> turns, double coveredUntil,
+                    std::unordered_map<std::int64_t, std::vector<TimedWord>> words,
+                    std::map<int, std::string> names);
+    bool operator==(const MeetingSpeakers&) const = default;
+
+    bool isIdentified() const { return !turns.empty(); }
+
+    /// What one speaker says within a segment.
+    struct Piece {
+        double start = 0, end = 0;
+        std::optional<int> speaker; ///< nothing for the user, and while the speaker isn't known
+        std::string text;
+        bool operator==(const Piece&) const = default;
+    };
+    /// In the order of time; never empty.
+    std::vector<Piece> pieces(const Segment& segment) const;
+
+    struct Row {
+        struct ID {
+            std::int64_t segment = 0;
+            std::size_t piece = 0;
+            auto operator<=>(const ID&) const = default;
+        };
+        ID id;
+        Segment segment;
+        Piece piece;
+        bool operator==(const Row&) const = default;
+    };
+    std::vector<Row> rows(const std::vector<Segment>& segments) const;
+
+    struct Summary {
+        int speaker = 0;
+        int pieces = 0;
+        double seconds = 0;
+        std::string first; ///< text of the speaker's first piece
+        bool operator==(const Summary&) const = default;
+    };
+    /// One for each speaker number that occurs in a piece, by number.
+    std::vector<Summary> summaries(const std::vector<Segment>& segments) const;
+
+private:
+    std::optional<int> speaker(double from, double to) const;
+};
+
+} // namespace lavena

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "LavenaCore/Speakers/MeetingSpeakers.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The end of a transcript file, where people type the speakers' names and the application reads them.
+namespace lavena::SpeakerSection {
+
+struct Labels {
+    std::string heading, speaker, hint, utterances, about, first, openQuote, closeQuote;
+    bool operator==(const Labels&) const = default;
+
+    static const Labels& polish();
+    static const Labels& english();
+};
+
+std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
+                     const std::map<int, std::string>& names, const Labels& labels);
+
+/// What an edited file says of each speaker number: a name, or nothing where the user left or made it empty.
+/// Numbers without an entry are absent.
+std::map<int, std::optional<std::string>> names(std::string_view file);
+
+/// The file's text above its speaker section, trimmed.
+std::string transcriptPart(std::string_view file);
+
+} // namespace lavena::SpeakerSection

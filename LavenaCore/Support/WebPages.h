@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+
+/// Addresses on the maker's web host, which is a setting of the build.
+namespace lavena::WebPages {
+
+std::string updateFeed();
+std::string product();
+std::string support();
+
+} // namespace lavena::WebPages

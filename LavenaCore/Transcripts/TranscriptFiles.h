@@ -1,0 +1,26 @@
+#pragma once
+
+#include "LavenaCore/Records/Meeting.h"
+#include "Platform/System/Path.h"
+
+#include <string>
+#include <string_view>
+
+/// One Markdown file for each meeting in the user's transcript folder, named after the meeting's start and
+/// title.
+namespace lavena::TranscriptFiles {
+
+platform::Path defaultFolder(); ///< "Lavena" in the user's documents
+
+/// "2025-03-14 09-05-07 Title.md" in the machine's time zone.
+std::string fileName(const Meeting& meeting);
+
+/// Replaces the meeting's file in one step and makes the folder. Returns the file; throws
+/// platform::FileError.
+platform::Path write(std::string_view text, const Meeting& meeting, const platform::Path& folder);
+
+/// Moves the meeting's file to the name of its new title. Overwrites nothing; a file that can't be moved
+/// keeps its name.
+void rename(const Meeting& from, const Meeting& to, const platform::Path& folder);
+
+} // namespace lavena::TranscriptFiles

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "LavenaCore/Records/Meeting.h"
+#include "LavenaCore/Records/Segment.h"
+#include "LavenaCore/Speakers/MeetingSpeakers.h"
+#include "LavenaCore/Speakers/SpeakerSection.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace lavena {
+
+/// Turns stored utterances into text for people and for AI programs.
+struct TranscriptFormatter {
+    std::map<Speaker, std::string> labels; ///< for speakers without a number
+    bool includeIds = false;               ///< lines begin with "#", the segment's id and a blank
+    MeetingSpeakers speakers;
+    SpeakerSection::Labels section;
+
+    static const std::map<Speaker, std::string>& polishLabels();
+    static const std::map<Speaker, std::string>& englishLabels();
+    static TranscriptFormatter polish(MeetingSpeakers speakers = {});
+    static TranscriptFormatter english(MeetingSpeakers speakers = {});
+
+    /// The words of the file's header.
+    struct ExportLabels {
+        std::string start, end, transcript;
+        static const ExportLabels& polish();
+        static const ExportLabels& english();
+    };
+
+    /// Hours, minutes and seconds: "01:02:05".
+    static std::string timestamp(double seconds);
+    std::string label(Speaker speaker, std::optional<int> number) const;
+
+    /// "[00:01:10] Rozmówca 2: text", one line for each piece of the segment.
+    std::vector<std::string> lines(const Segment& segment) const;
+    std::string line(const Segment& segment) const; ///< the lines in one text
+    std::string text(const std::vector<Segment>& segments) const;
+    /// The meeting's transcript file. Dates follow the machine's time zone.
+    std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments,
+                         const ExportLabels& labels) const;
+};
+
+} // namespace lavena

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+
+namespace auralex::Constants {
+
+inline constexpr int maxTokenContext = 224;
+inline constexpr std::int64_t sampleRate = 16'000;
+inline constexpr std::int64_t defaultWindowSamples = 480'000; ///< 30 s
+inline constexpr std::uint32_t defaultAudioReadFrameSize = 1'323'000;
+
+/// Language codes by lower-case English name, some by several names.
+const std::map<std::string, std::string>& languages();
+const std::set<std::string>& languageCodes();
+inline constexpr std::string_view defaultLanguageCode = "en";
+
+inline constexpr std::string_view specialTokenCharacters = "<|>";
+/// Marks that belong to the word behind or before them.
+inline constexpr std::string_view defaultPrependPunctuations = "\"'“¡¿([{-";
+inline constexpr std::string_view defaultAppendPunctuations = "\"'.。,，!！?？:：”)]}、";
+
+} // namespace auralex::Constants

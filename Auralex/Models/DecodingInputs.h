@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Platform/Models/MLMultiArray.h"
+
+#include <optional>
+#include <vector>
+
+namespace auralex {
+
+/// What the text decoder is fed at every step. Made once a transcription and written in place; one decoding
+/// at a time. E: width of a cache column, S: cache columns, N: audio frames a window.
+struct DecodingInputs {
+    std::vector<int> initialPrompt;               ///< tokens that every window begins with
+    platform::MLMultiArray inputIds;              ///< [1] int32: the token of this step
+    platform::MLMultiArray cacheLength;           ///< [1] int32: columns filled so far
+    platform::MLMultiArray keyCache;              ///< [1, E, 1, S] float16
+    platform::MLMultiArray valueCache;            ///< [1, E, 1, S] float16
+    platform::MLMultiArray alignmentWeights;      ///< [S, N] float16: attention to the audio, for word times
+    platform::MLMultiArray kvCacheUpdateMask;     ///< [1, S] int32: 1 at the column that this step fills
+    platform::MLMultiArray decoderKeyPaddingMask; ///< [1, S] float16: 0 for columns in use, else -10000
+
+    /// Back to the first step: cache length 0, and the masks of the first `maxTokenContext` columns. What the
+    /// caches hold stays, masked out.
+    void reset(int maxTokenContext);
+};
+
+/// What a decoding leaves behind.
+struct DecodingCache {
+    std::optional<platform::MLMultiArray> keyCache;
+    std::optional<platform::MLMultiArray> valueCache;
+    std::optional<platform::MLMultiArray> alignmentWeights;
+};
+
+} // namespace auralex

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Auralex/Models/DecodingInputs.h"
+#include "Auralex/Models/DecodingOptions.h"
+#include "Auralex/Models/TranscriptionSegment.h"
+#include "Auralex/Models/TranscriptionTimings.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace auralex {
+
+/// What decoding one window once gave. Default: the empty result.
+struct DecodingResult {
+    std::string language;
+    std::map<std::string, float> languageProbs; ///< by code, when the language was detected
+    std::vector<int> tokens;
+    std::vector<TokenLogProbs> tokenLogProbs; ///< one a token
+    std::string text;
+    float avgLogProb = 0;
+    float noSpeechProb = 0;
+    float temperature = 0;
+    float compressionRatio = 0;
+    std::optional<DecodingCache> cache;
+    std::optional<TranscriptionTimings> timings;
+    std::optional<DecodingFallback> fallback;
+};
+
+} // namespace auralex

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Auralex/Models/TranscriptionSegment.h"
+#include "Auralex/Models/TranscriptionTimings.h"
+#include "TensylCore/Runtime/Concurrency.h"
+
+#include <exception>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace auralex {
+
+/// The result of a transcription as a plain value.
+struct TranscriptionResultStruct {
+    std::string text;
+    std::vector<TranscriptionSegment> segments;
+    std::string language;
+    TranscriptionTimings timings;
+    std::optional<float> seekTime;
+
+    bool operator==(const TranscriptionResultStruct&) const = default;
+    static TranscriptionResultStruct fromJson(const platform::Json& json);
+    platform::Json toJson() const; ///< without "seekTime" when there is none
+};
+
+/// The result of a transcription, shared between those who make it and those who read it. Each property has a
+/// lock of its own: `result->text.get()`.
+class TranscriptionResult {
+public:
+    TranscriptionResult(std::string text, std::vector<TranscriptionSegment> segments, std::string language,
+                        const TranscriptionTimings& timings, std::optional<float> seekTime = std::nullopt);
+
+    tensyl::PropertyLock<std::string> text;
+    tensyl::PropertyLock<std::vector<TranscriptionSegment>> segments; ///< in order of time
+    tensyl::PropertyLock<std::string> language;                       ///< a code
+    tensyl::PropertyLock<TranscriptionTimings> timings;
+    /// Where this audio begins within a longer recording, in seconds; set for a part of one.
+    tensyl::PropertyLock<std::optional<float>> seekTime;
+
+    std::vector<WordTiming> allWords() const;
+    void logSegments() const; ///< a line each, for debugging
+    void logTimings() const;  ///< a report, as information
+
+    static std::shared_ptr<TranscriptionResult> fromJson(const platform::Json& json);
+    platform::Json toJson() const; ///< "seekTime" is null when there is none
+};
+
+using TranscriptionResults = std::vector<std::shared_ptr<TranscriptionResult>>;
+
+/// What came of one of several pieces of work: a value, or the failure that ended it.
+template<class T>
+struct Outcome {
+    T value{};
+    std::exception_ptr failure; ///< null: it succeeded
+
+    const T& get() const {
+        if (failure) std::rethrow_exception(failure);
+        return value;
+    }
+};
+
+/// Hears how a window's decoding goes on, possibly on several threads at once. False ends that window early.
+using TranscriptionCallback = std::function<std::optional<bool>(const TranscriptionProgress&)>;
+/// Hears the segments of each window, once, possibly on several threads at once.
+using SegmentDiscoveryCallback = std::function<void(const std::vector<TranscriptionSegment>&)>;
+
+} // namespace auralex

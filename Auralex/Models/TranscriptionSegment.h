@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Platform/Json/Json.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace auralex {
+
+/// Log probabilities by token id, for one place in a sequence. Nearly always one entry, which needs no memory
+/// of its own.
+class TokenLogProbs {
+public:
+    TokenLogProbs() = default;
+    TokenLogProbs(int token, float logProb) : first_(Entry{token, logProb}) {}
+
+    std::optional<float> find(int token) const;
+    void set(int token, float logProb);
+    std::size_t size() const { return first_ ? 1 + others_.size() : 0; }
+    /// Whatever the order of the entries.
+    bool operator==(const TokenLogProbs& other) const;
+
+    static TokenLogProbs fromJson(const platform::Json& json);
+    platform::Json toJson() const;
+
+private:
+    struct Entry {
+        int token;
+        float logProb;
+    };
+    std::optional<Entry> first_;
+    std::vector<Entry> others_;
+};
+
+/// A word and when it was said, in seconds from the start of the audio.
+struct WordTiming {
+    std::string word; ///< with its leading blank
+    std::vector<int> tokens;
+    float start = 0;
+    float end = 0;
+    float probability = 0;
+
+    float duration() const { return end - start; }
+    bool operator==(const WordTiming&) const = default;
+
+    static WordTiming fromJson(const platform::Json& json);
+    platform::Json toJson() const;
+};
+
+/// A stretch of speech between two timestamps.
+struct TranscriptionSegment {
+    std::int64_t id = 0;
+    std::int64_t seek = 0; ///< first sample of the window that gave it, at 16 kHz
+    float start = 0;       ///< seconds from the start of the audio
+    float end = 0;
+    std::string text;
+    std::vector<int> tokens;
+    std::vector<TokenLogProbs> tokenLogProbs; ///< one a token
+    float temperature = 0;
+    float avgLogprob = 0;
+    float compressionRatio = 0;
+    float noSpeechProb = 0;
+    std::optional<std::vector<WordTiming>> words; ///< nothing unless word times were asked for
+
+    float duration() const { return end - start; }
+    bool operator==(const TranscriptionSegment&) const = default;
+
+    static TranscriptionSegment fromJson(const platform::Json& json);
+    platform::Json toJson() const;
+};
+
+} // namespace auralex

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Auralex/Models/DecodingOptions.h"
+#include "Auralex/Models/DecodingResult.h"
+#include "Auralex/Models/TranscriptionSegment.h"
+#include "Auralex/Models/WhisperTokenizer.h"
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace auralex {
+
+/// Cuts what a window said into segments, and says where the next window begins. Any thread.
+class SegmentSeeking {
+public:
+    struct SeekPointAndSegments {
+        std::int64_t seek = 0;
+        std::optional<std::vector<TranscriptionSegment>> segments; ///< nothing for a silent window
+    };
+
+    virtual ~SegmentSeeking() = default;
+
+    /// `timeToken` is the token of 0.00 s, `specialToken` the first that is no text.
+    virtual SeekPointAndSegments findSeekPointAndSegments(const DecodingResult& decodingResult,
+                                                          const DecodingOptions& options,
+                                                          std::int64_t allSegmentsCount,
+                                                          std::int64_t currentSeek, std::int64_t segmentSize,
+                                                          int sampleRate, int timeToken, int specialToken,
+                                                          const WhisperTokenizer& tokenizer) const = 0;
+
+    /// The segments with their words. Row i of the weights belongs to the i-th token of the segments.
+    virtual std::optional<std::vector<TranscriptionSegment>>
+    addWordTimestamps(std::vector<TranscriptionSegment> segments,
+                      const platform::MLMultiArray& alignmentWeights, const WhisperTokenizer& tokenizer,
+                      std::int64_t seek, std::int64_t segmentSize, std::string_view prependPunctuations,
+                      std::string_view appendPunctuations, float lastSpeechTimestamp,
+                      const DecodingOptions& options, const TranscriptionTimings& timings) const = 0;
+};
+
+} // namespace auralex

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Auralex/Audio/AudioEncoding.h"
+#include "Auralex/Audio/AudioProcessing.h"
+#include "Auralex/Audio/FeatureExtracting.h"
+#include "Auralex/Models/TranscriptionResult.h"
+#include "Auralex/Text/SegmentSeeking.h"
+#include "Auralex/Text/TextDecoding.h"
+#include "Platform/Tasks/Progress.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace auralex {
+
+/// Transcribes one array of samples, window by window. Made for one run. A subclass may look at each window
+/// before it is encoded and change its segments afterwards.
+class TranscribeTask {
+public:
+    /// Without a progress or an audio processor it makes its own.
+    TranscribeTask(const TranscriptionTimings& currentTimings, std::optional<platform::Progress> progress,
+                   std::shared_ptr<AudioProcessing> audioProcessor,
+                   std::shared_ptr<AudioEncoding> audioEncoder,
+                   std::shared_ptr<FeatureExtracting> featureExtractor,
+                   std::shared_ptr<SegmentSeeking> segmentSeeker, std::shared_ptr<TextDecoding> textDecoder,
+                   std::shared_ptr<const WhisperTokenizer> tokenizer);
+    virtual ~TranscribeTask() = default;
+
+    /// Blocks until the whole array is transcribed. Throws WhisperError, CancellationError and what the
+    /// stages throw.
+    virtual std::shared_ptr<TranscriptionResult> run(std::span<const float> audioArray,
+                                                     const std::optional<DecodingOptions>& decodeOptions,
+                                                     const TranscriptionCallback& callback = {});
+
+    virtual void windowPreprocess(const AudioProcessorOutputType& window, std::int64_t seek,
+                                  std::int64_t segmentSize);
+    virtual std::vector<TranscriptionSegment>
+    windowPostProcess(std::int64_t seek, std::int64_t segmentSize,
+                      std::vector<TranscriptionSegment> originalSegments);
+
+    TranscriptionTimings timings;
+    platform::Progress progress; ///< counts samples
+    SegmentDiscoveryCallback segmentDiscoveryCallback;
+
+private:
+    std::shared_ptr<AudioProcessing> audioProcessor_;
+    std::shared_ptr<AudioEncoding> audioEncoder_;
+    std::shared_ptr<FeatureExtracting> featureExtractor_;
+    std::shared_ptr<SegmentSeeking> segmentSeeker_;
+    std::shared_ptr<TextDecoding> textDecoder_;
+    std::shared_ptr<const WhisperTokenizer> tokenizer_;
+};
+
+} // namespace auralex

@@ -1,0 +1,99 @@
+#include "TensylCore/Runtime/MultiArrays.h"
+
+#include "Platform/Models/MLModelError.h"
+
+#include <algorithm>
+#include <cmath>
+#include <concepts>
+#include <limits>
+
+namespace tensyl::MultiArrays {
+
+using platform::MLModelError;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+namespace {
+
+/// What an integer can't hold becomes its nearest value.
+template<class Element>
+Element converted(double value) {
+    if constexpr (std::integral<Element>) {
+        if (std::isnan(value)) return 0;
+        using Limits = std::numeric_limits<Element>;
+        return static_cast<Element>(std::clamp<double>(value, Limits::min(), Limits::max()));
+    } else {
+        return static_cast<Element>(value);
+    }
+}
+
+/// Calls write(first element, value as an element).
+template<class Write>
+void withElements(const MLMultiArray& array, double value, Write write) {
+    const auto as = [&]<class Element>(Element*) { write(array.data<Element>(), converted<Element>(value)); };
+    switch (array.dataType()) {
+    case MLMultiArrayDataType::float16:
+        return as(static_cast<platform::Float16*>(nullptr));
+    case MLMultiArrayDataType::float32:
+        return as(static_cast<float*>(nullptr));
+    case MLMultiArrayDataType::float64:
+        return as(static_cast<double*>(nullptr));
+    case MLMultiArrayDataType::int8:
+        return as(static_cast<std::int8_t*>(nullptr));
+    case MLMultiArrayDataType::int32:
+        return as(static_cast<std::int32_t*>(nullptr));
+    }
+}
+
+bool lies(const std::vector<std::int64_t>& index, const MLMultiArray::Shape& shape) {
+    return std::equal(index.begin(), index.end(), shape.begin(), shape.end(),
+                      [](std::int64_t place, std::int64_t size) { return place >= 0 && place < size; });
+}
+
+} // namespace
+
+MLMultiArray filled(MLMultiArray::Shape shape, MLMultiArrayDataType dataType, MLScalar initialValue) {
+    constexpr MLMultiArrayDataType types[] = {MLMultiArrayDataType::float16, MLMultiArrayDataType::float32,
+                                              MLMultiArrayDataType::float64, MLMultiArrayDataType::int8,
+                                              MLMultiArrayDataType::int32};
+    MLMultiArray array(std::move(shape), dataType);
+    if (dataType == types[initialValue.index()])
+        std::visit([&](auto value) { array.fill(static_cast<double>(value)); }, initialValue);
+    return array;
+}
+
+MLMultiArray from(const std::vector<std::int32_t>& numbers, std::size_t dims) {
+    if (dims < 1)
+        throw MLModelError(MLModelError::Reason::invalidInput, "An array of numbers needs a dimension.");
+    MLMultiArray::Shape shape(dims, 1);
+    shape.back() = static_cast<std::int64_t>(numbers.size());
+    return MLMultiArray::ofInts(shape, numbers);
+}
+
+std::int64_t linearOffset(std::span<const std::int64_t> index, std::span<const std::int64_t> strides) {
+    std::int64_t offset = 0;
+    for (std::size_t i = 0; i < std::min(index.size(), strides.size()); ++i) offset += index[i] * strides[i];
+    return offset;
+}
+
+void fill(const MLMultiArray& array, const std::vector<std::vector<std::int64_t>>& indexes, double value) {
+    withElements(array, value, [&](auto* elements, auto element) {
+        for (const auto& index : indexes)
+            if (lies(index, array.shape())) elements[linearOffset(index, array.strides())] = element;
+    });
+}
+
+void fillLastDimension(const MLMultiArray& array, std::int64_t begin, std::int64_t end, double value) {
+    const auto& shape = array.shape();
+    if (shape.size() != 3 || shape[0] != 1 || shape[1] != 1)
+        throw MLModelError(MLModelError::Reason::invalidInput,
+                           "Only an array of the shape [1, 1, N] has one row.");
+    if (begin < 0 || begin > end || end > shape[2])
+        throw MLModelError(MLModelError::Reason::invalidInput,
+                           "The range doesn't lie within the array's row.");
+    withElements(array, value, [&](auto* elements, auto element) {
+        for (std::int64_t i = begin; i < end; ++i) elements[i * array.strides()[2]] = element;
+    });
+}
+
+} // namespace tensyl::MultiArrays

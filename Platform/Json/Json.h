@@ -88,10 +88,14 @@ public:
     /// Objects are equal whatever the order of their keys.
     bool operator==(const Json& other) const;
 
+    enum class RepeatedKeys {
+        refused,
+        allowed, ///< all members stay; `find` gives the first
+    };
     /// Strict, since some of it comes from the network: unique keys, at most 512 levels, valid UTF-8, numbers
     /// that a double can hold, nothing behind the value. A byte-order mark in front is skipped. Throws
     /// JsonError.
-    static Json parse(std::string_view text);
+    static Json parse(std::string_view text, RepeatedKeys repeatedKeys = RepeatedKeys::refused);
 
     struct Style {
         bool pretty = false;     ///< two blanks a level, `"key" : value`

@@ -14,7 +14,8 @@ constexpr int maximumDepth = 512;
 
 class Parser {
 public:
-    explicit Parser(std::string_view text) : text_(text) {}
+    Parser(std::string_view text, Json::RepeatedKeys repeatedKeys)
+        : text_(text), repeatedKeys_(repeatedKeys) {}
 
     Json document() {
         if (!utf8::isValid(text_)) fail("the text is not UTF-8");
@@ -104,7 +105,7 @@ private:
             members.emplace_back(std::move(key), value());
         } while (accept(','));
         expect('}');
-        requireUniqueKeys(members);
+        if (repeatedKeys_ == Json::RepeatedKeys::refused) requireUniqueKeys(members);
         return members;
     }
 
@@ -220,12 +221,15 @@ private:
     }
 
     std::string_view text_;
+    Json::RepeatedKeys repeatedKeys_;
     std::size_t at_ = 0;
     int depth_ = 0;
 };
 
 } // namespace
 
-Json Json::parse(std::string_view text) { return Parser(text).document(); }
+Json Json::parse(std::string_view text, RepeatedKeys repeatedKeys) {
+    return Parser(text, repeatedKeys).document();
+}
 
 } // namespace platform

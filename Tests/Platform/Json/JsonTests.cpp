@@ -30,6 +30,12 @@ std::string expected(JsonError::Case kind, const std::string& path) {
     return std::to_string(static_cast<int>(kind)) + " " + path;
 }
 
+TEST(JsonTests, TakesARepeatedKeyOnlyWhereAsked) {
+    const std::string text = R"([{"a":1,"a":2}])";
+    EXPECT_THROW(Json::parse(text), JsonError);
+    EXPECT_EQ(*(*Json::parse(text, Json::RepeatedKeys::allowed).array())[0].find("a")->integer(), 1);
+}
+
 TEST(JsonTests, KeepsKindsApart) {
     const Json json =
         Json::parse(" {\"a\" : [true, null, 12, -0.5, 12.0, 1e3], \"b\":{}, \"c\":9223372036854775808}\n");

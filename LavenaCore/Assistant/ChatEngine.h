@@ -9,8 +9,8 @@ namespace lavena {
 /// Who answers questions about a meeting.
 enum class ChatEngine { api, claudeCode, codex, gemini };
 
-constexpr std::array allChatEngines{ChatEngine::api, ChatEngine::claudeCode, ChatEngine::codex,
-                                    ChatEngine::gemini};
+inline constexpr std::array allChatEngines{ChatEngine::api, ChatEngine::claudeCode, ChatEngine::codex,
+                                           ChatEngine::gemini};
 
 /// "api", "claude-code", "codex", "gemini", as the settings store them.
 std::string_view rawValue(ChatEngine engine);

@@ -24,6 +24,7 @@ public:
 private:
     const platform::Path url_;
     std::mutex mutex_;
+    bool isLost_ = false; ///< the last `load` gave the defaults in place of a file
 };
 
 } // namespace lavena

@@ -64,6 +64,7 @@ struct MeetingSpeakers {
 
 private:
     std::optional<int> speaker(double from, double to) const;
+    std::vector<std::optional<int>> speakersOf(const std::vector<TimedWord>& spoken) const;
 };
 
 } // namespace lavena

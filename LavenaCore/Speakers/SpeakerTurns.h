@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -30,6 +31,8 @@ std::vector<SpeakerTurn> numbered(const std::vector<LabelledSegment>& segments, 
 
 /// Who talks longest in a time span; the lower number of equals.
 std::optional<int> speaker(double start, double end, const std::vector<SpeakerTurn>& turns);
+/// The speaker with the most seconds; the lower number of equals.
+std::optional<int> longest(const std::map<int, double>& seconds);
 
 /// Turns of a new pass over a meeting, with the numbers that the previous pass gave the same people.
 std::vector<SpeakerTurn> relabel(const std::vector<SpeakerTurn>& turns,

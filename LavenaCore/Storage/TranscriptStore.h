@@ -7,9 +7,9 @@
 #include "Platform/System/Path.h"
 
 #include <cstdint>
-#include <limits>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
@@ -18,6 +18,8 @@
 #include <vector>
 
 namespace lavena {
+
+class Database;
 
 class StoreError : public platform::Error {
 public:
@@ -81,8 +83,10 @@ public:
     std::set<std::int64_t> diarizedMeetingIds();
 
 private:
-    class Connection;
-    std::unique_ptr<Connection> connection_;
+    std::unique_lock<std::mutex> lock();
+    std::unique_lock<std::mutex> lockForWriting();
+
+    std::unique_ptr<Database> database_;
     platform::Path path_;
     bool readOnly_;
 };

@@ -1,0 +1,159 @@
+#include "LavenaCore/Speakers/DiarizationScore.h"
+
+#include "Platform/Text/Numbers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <set>
+
+namespace lavena {
+
+namespace {
+
+constexpr std::size_t largestExact = 8;
+
+/// Tries all ways to pair rows with columns; the first of equals wins.
+class ExhaustiveSearch {
+public:
+    explicit ExhaustiveSearch(const std::vector<std::vector<std::int64_t>>& matrix)
+        : matrix_(matrix), taken_(matrix.front().size()) {}
+
+    DiarizationScore::Assignment best() {
+        continueFrom(0);
+        return best_;
+    }
+
+private:
+    void continueFrom(std::size_t row) {
+        if (row == matrix_.size()) {
+            if (current_.total > best_.total) best_ = current_;
+            return;
+        }
+        continueFrom(row + 1);
+        for (std::size_t column = 0; column < taken_.size(); ++column) {
+            const std::int64_t cell = matrix_[row][column];
+            if (taken_[column] || cell <= 0) continue;
+            taken_[column] = true;
+            current_.total += cell;
+            current_.pairs.emplace_back(row, column);
+            continueFrom(row + 1);
+            current_.pairs.pop_back();
+            current_.total -= cell;
+            taken_[column] = false;
+        }
+    }
+
+    const std::vector<std::vector<std::int64_t>>& matrix_;
+    std::vector<bool> taken_;
+    DiarizationScore::Assignment current_, best_;
+};
+
+DiarizationScore::Assignment largestFirst(const std::vector<std::vector<std::int64_t>>& matrix) {
+    std::vector<std::pair<std::size_t, std::size_t>> cells;
+    for (std::size_t row = 0; row < matrix.size(); ++row)
+        for (std::size_t column = 0; column < matrix[row].size(); ++column)
+            if (matrix[row][column] > 0) cells.emplace_back(row, column);
+    std::stable_sort(cells.begin(), cells.end(),
+                     [&](auto a, auto b) { return matrix[a.first][a.second] > matrix[b.first][b.second]; });
+    DiarizationScore::Assignment result;
+    std::set<std::size_t> rows, columns;
+    for (const auto& [row, column] : cells) {
+        if (rows.contains(row) || columns.contains(column)) continue;
+        rows.insert(row);
+        columns.insert(column);
+        result.total += matrix[row][column];
+        result.pairs.emplace_back(row, column);
+    }
+    return result;
+}
+
+/// The distinct values of a member, in order.
+template<class Spans, class Value>
+std::vector<Value> distinct(const Spans& spans, Value Spans::value_type::*member) {
+    std::set<Value> values;
+    for (const auto& span : spans) values.insert(span.*member);
+    return {values.begin(), values.end()};
+}
+
+/// A stretch of frames in which one row or column talks.
+struct Stretch {
+    std::int64_t first, end;
+    std::size_t index;
+};
+
+/// The distinct indexes of the stretches that hold a frame.
+std::set<std::size_t> talkingAt(std::int64_t frame, const std::vector<Stretch>& stretches) {
+    std::set<std::size_t> talking;
+    for (const Stretch& stretch : stretches)
+        if (stretch.first <= frame && frame < stretch.end) talking.insert(stretch.index);
+    return talking;
+}
+
+} // namespace
+
+DiarizationScore::Assignment
+DiarizationScore::bestAssignment(const std::vector<std::vector<std::int64_t>>& matrix) {
+    if (matrix.empty() || matrix.front().empty()) return {};
+    if (matrix.size() <= largestExact && matrix.front().size() <= largestExact)
+        return ExhaustiveSearch(matrix).best();
+    return largestFirst(matrix);
+}
+
+DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& reference,
+                                           const std::vector<SpeakerTurn>& hypothesis, double step) {
+    const auto labels = distinct(reference, &LabelledSegment::label);
+    const auto numbers = distinct(hypothesis, &SpeakerTurn::speaker);
+    double end = 0;
+    for (const LabelledSegment& segment : reference) end = std::max(end, segment.end);
+    for (const SpeakerTurn& turn : hypothesis) end = std::max(end, turn.end);
+    const std::int64_t frames = platform::numbers::truncated(std::ceil(end / step)).value_or(0);
+
+    // Who talks changes only where a segment begins or ends, so the frames between are counted at once.
+    std::set<std::int64_t> changes;
+    const auto stretchesOf = [&](const auto& spans, const auto& values, auto member) {
+        const auto firstFrameFrom = [&](double seconds) {
+            const auto all = std::views::iota(std::int64_t{0}, frames);
+            const auto before = [&](std::int64_t frame) {
+                return step * (static_cast<double>(frame) + 0.5) < seconds;
+            };
+            const std::int64_t frame = std::ranges::partition_point(all, before) - all.begin();
+            changes.insert(frame);
+            return frame;
+        };
+        std::vector<Stretch> stretches;
+        for (const auto& span : spans) {
+            const auto index = std::lower_bound(values.begin(), values.end(), span.*member) - values.begin();
+            stretches.push_back(
+                {firstFrameFrom(span.start), firstFrameFrom(span.end), static_cast<std::size_t>(index)});
+        }
+        return stretches;
+    };
+    const auto wanted = stretchesOf(reference, labels, &LabelledSegment::label);
+    const auto found = stretchesOf(hypothesis, numbers, &SpeakerTurn::speaker);
+
+    std::vector<std::vector<std::int64_t>> together(labels.size(), std::vector<std::int64_t>(numbers.size()));
+    std::int64_t scored = 0, missed = 0;
+    for (auto change = changes.begin(); change != changes.end(); ++change) {
+        const auto next = std::next(change);
+        if (next == changes.end()) break;
+        const auto talking = talkingAt(*change, wanted);
+        if (talking.size() != 1) continue;
+        const std::int64_t count = *next - *change;
+        scored += count;
+        const auto heard = talkingAt(*change, found);
+        if (heard.empty()) missed += count;
+        for (const std::size_t column : heard) together[*talking.begin()][column] += count;
+    }
+
+    const Assignment assignment = bestAssignment(together);
+    const auto share = [&](std::int64_t count) {
+        return static_cast<double>(count) / static_cast<double>(std::max<std::int64_t>(scored, 1));
+    };
+    DiarizationScore score{share(assignment.total), share(scored - missed - assignment.total), share(missed),
+                           static_cast<int>(labels.size()), static_cast<int>(numbers.size())};
+    for (const auto& [row, column] : assignment.pairs) score.mapping[labels[row]] = numbers[column];
+    return score;
+}
+
+} // namespace lavena

@@ -1,0 +1,140 @@
+#include "LavenaCore/Speakers/MeetingSpeakers.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace lavena {
+
+namespace {
+
+using platform::text::Space;
+
+/// A lookup stays short however many turns a meeting has.
+constexpr std::size_t examinedTurns = 16;
+constexpr double shortestWordSeconds = 0.01;
+constexpr double aroundWordSeconds = 0.5;
+
+std::string normalized(std::string_view text) {
+    return platform::text::joined(platform::text::splitAtSpace(text, Space::property), " ");
+}
+
+std::string joinedWords(const TimedWord* begin, const TimedWord* end) {
+    std::string text;
+    for (; begin != end; ++begin) text += begin->text;
+    return text;
+}
+
+} // namespace
+
+MeetingSpeakers::MeetingSpeakers(std::vector<SpeakerTurn> givenTurns, double givenCoveredUntil,
+                                 std::unordered_map<std::int64_t, std::vector<TimedWord>> givenWords,
+                                 std::map<int, std::string> givenNames)
+    : turns(std::move(givenTurns)),
+      coveredUntil(givenCoveredUntil),
+      words(std::move(givenWords)),
+      names(std::move(givenNames)) {
+    std::stable_sort(turns.begin(), turns.end(),
+                     [](const auto& a, const auto& b) { return a.start < b.start; });
+}
+
+std::optional<int> MeetingSpeakers::speaker(double from, double to) const {
+    if (!(from < to)) return std::nullopt;
+    const auto behind = std::partition_point(turns.begin(), turns.end(),
+                                             [to](const SpeakerTurn& turn) { return turn.start < to; });
+    const auto count = std::min(examinedTurns, static_cast<std::size_t>(behind - turns.begin()));
+    std::map<int, double> seconds;
+    for (auto turn = behind; turn != behind - static_cast<std::ptrdiff_t>(count);) {
+        --turn;
+        if (turn->end > from) seconds[turn->speaker] += std::min(to, turn->end) - std::max(from, turn->start);
+    }
+    return SpeakerTurns::longest(seconds);
+}
+
+std::vector<std::optional<int>> MeetingSpeakers::speakersOf(const std::vector<TimedWord>& spoken) const {
+    std::vector<std::optional<int>> speakers;
+    for (const TimedWord& word : spoken) {
+        std::optional<int> found;
+        if (word.start < coveredUntil) {
+            found = speaker(word.start, std::max(word.end, word.start + shortestWordSeconds));
+            const double middle = (word.start + word.end) / 2;
+            if (!found) found = speaker(middle - aroundWordSeconds, middle + aroundWordSeconds);
+        }
+        speakers.push_back(found);
+    }
+    // A covered word in a gap between turns belongs to its neighbour, the earlier one first.
+    const auto fill = [&](std::size_t word, std::optional<int>& neighbour) {
+        if (speakers[word])
+            neighbour = speakers[word];
+        else if (spoken[word].start < coveredUntil)
+            speakers[word] = neighbour;
+    };
+    std::optional<int> earlier, later;
+    for (std::size_t word = 0; word < spoken.size(); ++word) fill(word, earlier);
+    for (std::size_t word = spoken.size(); word-- > 0;) fill(word, later);
+    return speakers;
+}
+
+std::vector<MeetingSpeakers::Piece> MeetingSpeakers::pieces(const Segment& segment) const {
+    const auto whole = [&](std::optional<int> number) {
+        return std::vector<Piece>{{segment.start, segment.end, number, segment.text}};
+    };
+    if (segment.speaker == Speaker::me || turns.empty()) return whole(std::nullopt);
+
+    const auto found = words.find(segment.id);
+    if (found == words.end() || found->second.empty())
+        return whole(speaker(segment.start, std::min(coveredUntil, segment.end)));
+    const std::vector<TimedWord>& spoken = found->second;
+    const TimedWord* const first = spoken.data();
+    if (!platform::text::equal(normalized(joinedWords(first, first + spoken.size())),
+                               normalized(segment.text)))
+        return whole(speaker(segment.start, std::min(coveredUntil, segment.end)));
+
+    const auto speakers = speakersOf(spoken);
+    std::vector<Piece> pieces;
+    for (std::size_t begin = 0, end; begin < spoken.size(); begin = end) {
+        end = begin + 1;
+        while (end < spoken.size() && speakers[end] == speakers[begin]) ++end;
+        const std::string text = joinedWords(first + begin, first + end);
+        const std::string_view trimmed = platform::text::trimmed(text, Space::blanksAndBreaks);
+        if (!trimmed.empty())
+            pieces.push_back(
+                {spoken[begin].start, spoken[end - 1].end, speakers[begin], std::string(trimmed)});
+    }
+    return pieces.empty() ? whole(std::nullopt) : pieces;
+}
+
+std::vector<MeetingSpeakers::Row> MeetingSpeakers::rows(const std::vector<Segment>& segments) const {
+    std::vector<Row> rows;
+    for (const Segment& segment : segments) {
+        std::size_t index = 0;
+        for (Piece& piece : pieces(segment))
+            rows.push_back({{segment.id, index++}, segment, std::move(piece)});
+    }
+    return rows;
+}
+
+std::vector<MeetingSpeakers::Summary> MeetingSpeakers::summaries(const std::vector<Segment>& segments) const {
+    std::vector<const Segment*> sorted;
+    for (const Segment& segment : segments) sorted.push_back(&segment);
+    std::sort(sorted.begin(), sorted.end(), [](const Segment* a, const Segment* b) {
+        return std::tie(a->start, a->id) < std::tie(b->start, b->id);
+    });
+    std::map<int, Summary> summaries;
+    for (const Segment* segment : sorted)
+        for (Piece& piece : pieces(*segment)) {
+            if (!piece.speaker) continue;
+            const auto [entry, isFirst] = summaries.try_emplace(*piece.speaker);
+            Summary& summary = entry->second;
+            if (isFirst) summary = {*piece.speaker, 0, 0, std::move(piece.text)};
+            ++summary.pieces;
+            summary.seconds += std::max(piece.end - piece.start, 0.0);
+        }
+    std::vector<Summary> result;
+    for (auto& [speaker, summary] : summaries) result.push_back(std::move(summary));
+    return result;
+}
+
+} // namespace lavena

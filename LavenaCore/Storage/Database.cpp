@@ -1,0 +1,110 @@
+#include "LavenaCore/Storage/Database.h"
+
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "LavenaCore/Transcripts/TextFolding.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/Utf8.h"
+
+#include <sqlite3.h>
+
+namespace lavena {
+
+namespace {
+
+constexpr int busyMilliseconds = 2000;
+
+/// SQL's lavena_fold(text).
+void fold(sqlite3_context* context, int count, sqlite3_value** values) {
+    const auto* text = count == 1 ? reinterpret_cast<const char*>(sqlite3_value_text(values[0])) : nullptr;
+    if (!text) return sqlite3_result_null(context);
+    try {
+        const std::string folded = TextFolding::fold(text);
+        sqlite3_result_text64(context, folded.data(), folded.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+    } catch (const std::bad_alloc&) {
+        sqlite3_result_error_nomem(context); // no exception may pass through SQLite
+    }
+}
+
+} // namespace
+
+void Database::Close::operator()(sqlite3* handle) const { sqlite3_close(handle); }
+void Statement::Finalize::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+
+Database::Database(const platform::Path& path, bool readOnly) {
+    if (!readOnly) {
+        if (path.has_parent_path()) platform::files::createFolder(path.parent_path());
+        try {
+            // Meetings are for their user alone; SQLite would make a file that others can read.
+            platform::File(path, platform::File::Mode::append);
+        } catch (const platform::FileError&) {
+            // SQLite finds the same and says so.
+        }
+    }
+    const int flags = readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
+    sqlite3* handle = nullptr;
+    const int result = sqlite3_open_v2(path.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
+    handle_.reset(handle);
+    if (result != SQLITE_OK)
+        throw StoreError(StoreError::Case::open, handle ? sqlite3_errmsg(handle) : "unknown");
+    sqlite3_busy_timeout(handle, busyMilliseconds);
+    sqlite3_create_function_v2(handle, "lavena_fold", 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, fold,
+                               nullptr, nullptr, nullptr);
+}
+
+void Database::execute(const char* sql) {
+    char* message = nullptr;
+    if (sqlite3_exec(handle_.get(), sql, nullptr, nullptr, &message) == SQLITE_OK) return;
+    const std::unique_ptr<char, decltype(&sqlite3_free)> owned(message, sqlite3_free);
+    throw StoreError(StoreError::Case::sqlite, message ? message : sqlite3_errmsg(handle_.get()));
+}
+
+void Database::rollBack() noexcept {
+    // SQLite may have rolled back by itself. What the caller hears of is the first failure.
+    sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr);
+}
+
+std::int64_t Database::lastInsertedId() const { return sqlite3_last_insert_rowid(handle_.get()); }
+
+void Database::fail() const { throw StoreError(StoreError::Case::sqlite, sqlite3_errmsg(handle_.get())); }
+
+Statement::Statement(Database& database, const std::string& sql, const std::vector<Argument>& arguments)
+    : database_(database) {
+    sqlite3_stmt* statement = nullptr;
+    if (sqlite3_prepare_v2(database.handle_.get(), sql.c_str(), -1, &statement, nullptr) != SQLITE_OK)
+        database.fail();
+    statement_.reset(statement);
+    int parameter = 0;
+    for (const Argument& argument : arguments) {
+        ++parameter;
+        if (auto* integer = std::get_if<std::int64_t>(&argument))
+            sqlite3_bind_int64(statement, parameter, *integer);
+        else if (auto* real = std::get_if<double>(&argument))
+            sqlite3_bind_double(statement, parameter, *real);
+        else if (auto* text = std::get_if<std::string_view>(&argument))
+            sqlite3_bind_text64(statement, parameter, text->data() ? text->data() : "", text->size(),
+                                SQLITE_TRANSIENT, SQLITE_UTF8);
+    }
+}
+
+bool Statement::step() {
+    const int result = sqlite3_step(statement_.get());
+    if (result != SQLITE_ROW && result != SQLITE_DONE) database_.fail();
+    return result == SQLITE_ROW;
+}
+
+bool Statement::isNull(int column) const {
+    return sqlite3_column_type(statement_.get(), column) == SQLITE_NULL;
+}
+
+std::int64_t Statement::integer(int column) const { return sqlite3_column_int64(statement_.get(), column); }
+
+double Statement::real(int column) const { return sqlite3_column_double(statement_.get(), column); }
+
+std::string Statement::text(int column) const {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_.get(), column));
+    if (!text) return {};
+    return platform::utf8::repaired(
+        {text, static_cast<std::size_t>(sqlite3_column_bytes(statement_.get(), column))});
+}
+
+} // namespace lavena

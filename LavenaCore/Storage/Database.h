@@ -1,0 +1,88 @@
+#pragma once
+
+#include "Platform/System/Path.h"
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <variant>
+#include <vector>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+/// SQLite behind TranscriptStore; no other library reads this. All of it throws StoreError with SQLite's
+/// message.
+namespace lavena {
+
+/// An open connection. Whoever uses it holds its mutex.
+class Database {
+public:
+    Database(const platform::Path& path, bool readOnly);
+
+    std::mutex mutex;
+
+    void execute(const char* sql);
+    std::int64_t lastInsertedId() const;
+    [[noreturn]] void fail() const;
+
+    /// All that `body` writes, or nothing.
+    template<class Body>
+    auto transaction(Body body) {
+        execute("BEGIN IMMEDIATE");
+        try {
+            if constexpr (std::is_void_v<decltype(body())>) {
+                body();
+                execute("COMMIT");
+            } else {
+                auto result = body();
+                execute("COMMIT");
+                return result;
+            }
+        } catch (...) {
+            rollBack();
+            throw;
+        }
+    }
+
+private:
+    friend class Statement;
+    void rollBack() noexcept;
+
+    struct Close {
+        void operator()(sqlite3* handle) const;
+    };
+    std::unique_ptr<sqlite3, Close> handle_;
+};
+
+using Argument = std::variant<std::int64_t, double, std::string_view>;
+
+/// One statement with its arguments; finalised by its destructor.
+class Statement {
+public:
+    Statement(Database& database, const std::string& sql, const std::vector<Argument>& arguments = {});
+
+    /// Moves to the next row; false behind the last one.
+    bool step();
+    void run() {
+        while (step()) {
+        }
+    }
+
+    bool isNull(int column) const;
+    std::int64_t integer(int column) const;
+    double real(int column) const;
+    std::string text(int column) const; ///< repaired where it is no UTF-8
+
+private:
+    struct Finalize {
+        void operator()(sqlite3_stmt* statement) const;
+    };
+    Database& database_;
+    std::unique_ptr<sqlite3_stmt, Finalize> statement_;
+};
+
+} // namespace lavena

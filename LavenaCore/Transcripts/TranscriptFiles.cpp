@@ -1,0 +1,77 @@
+#include "LavenaCore/Transcripts/TranscriptFiles.h"
+
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/System/Random.h"
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/WhiteSpace.h"
+
+namespace lavena::TranscriptFiles {
+
+namespace {
+
+constexpr std::size_t longestTitle = 120; // characters
+constexpr std::size_t longestName = 255;  // bytes that a file name may have
+
+std::string_view trimmed(std::string_view title) {
+    const std::size_t begin = title.find_first_not_of(" .-");
+    if (begin == title.npos) return {};
+    return title.substr(begin, title.find_last_not_of(" .-") - begin + 1);
+}
+
+/// The title as a part of a file name of at most so many bytes.
+std::string cleaned(std::string title, std::size_t bytes) {
+    for (char& byte : title)
+        if (std::string_view(":/\\\n\r\t").find(byte) != std::string_view::npos) byte = '-';
+    std::vector<std::string_view> words = platform::text::split(title, " ");
+    std::erase(words, "");
+    const std::string spaced = platform::text::joined(words, " ");
+    std::string_view cut = platform::text::prefix(spaced, longestTitle);
+    while (cut.size() > bytes) cut = platform::text::droppingLast(cut, 1);
+    return std::string(trimmed(cut));
+}
+
+/// On a disk that ignores letter case, names that differ in it are one file, which can't move onto itself.
+void moveByWayOf(const platform::Path& between, const platform::Path& from, const platform::Path& to) {
+    platform::files::move(from, between);
+    try {
+        platform::files::move(between, to);
+    } catch (const platform::FileError&) {
+        platform::files::move(between, from);
+    }
+}
+
+} // namespace
+
+platform::Path defaultFolder() { return platform::folders::documents() / "Lavena"; }
+
+std::string fileName(const Meeting& meeting) {
+    const std::string date = platform::calendar::format(meeting.startedAt, "yyyy-MM-dd HH-mm-ss");
+    // The application's own titles end with the start, which the name has already.
+    const std::string start = platform::calendar::format(meeting.startedAt, "yyyy-MM-dd HH:mm");
+    const std::string title = cleaned(platform::text::replacing(meeting.title, start, ""),
+                                      longestName - date.size() - std::string_view(" .md").size());
+    return date + (title.empty() ? "" : " " + title) + ".md";
+}
+
+platform::Path write(std::string_view text, const Meeting& meeting, const platform::Path& folder) {
+    platform::files::createFolder(folder);
+    platform::Path file = folder / fileName(meeting);
+    platform::files::write(file, text);
+    return file;
+}
+
+void rename(const Meeting& from, const Meeting& to, const platform::Path& folder) {
+    const std::string before = fileName(from), after = fileName(to);
+    if (before == after) return;
+    try {
+        if (platform::text::lowercased(before) != platform::text::lowercased(after))
+            return platform::files::move(folder / before, folder / after);
+        moveByWayOf(folder / (".lavena-rename-" + platform::uuid() + ".md"), folder / before, folder / after);
+    } catch (const platform::FileError&) {
+        // The next `write` makes a file of the new name.
+    }
+}
+
+} // namespace lavena::TranscriptFiles

@@ -1,15 +1,11 @@
 #pragma once
 
-#include "Platform/Models/MLModelConfiguration.h"
-#include "Platform/System/Path.h"
-#include "TensylCore/Models/ModelState.h"
+#include "Platform/Models/MLModel.h"
 #include "TensylCore/Runtime/Concurrency.h"
+#include "TensylCore/Runtime/ModelState.h"
+#include "TensylCore/Runtime/ModelUtilities.h"
 
-#include <memory>
-
-namespace platform {
-class MLModel;
-}
+#include <optional>
 
 namespace auralex {
 
@@ -23,23 +19,21 @@ struct ModelComputeOptions {
 };
 
 /// A stage that stands on one network. Any thread may ask for the model; it stays alive while held.
-class WhisperMLModel {
+class WhisperMLModel : public tensyl::MLModelLoading {
 public:
-    virtual ~WhisperMLModel() = default;
-
-    /// Null until loaded.
-    std::shared_ptr<const platform::MLModel> model() const { return model_.get(); }
-    void setModel(std::shared_ptr<const platform::MLModel> model) { model_.set(std::move(model)); }
+    /// Nothing until loaded.
+    std::optional<platform::MLModel> model() const { return model_.get(); }
+    void setModel(std::optional<platform::MLModel> model) { model_.set(std::move(model)); }
 
     /// Blocks; throws MLModelError and then leaves the stage as it was. In prewarm mode the model is only
     /// made ready for this machine: the stage ends without one.
-    virtual void loadModel(const platform::Path& path, platform::MLComputeUnits computeUnits,
-                           bool prewarmMode = false);
-    virtual void unloadModel();
+    void loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
+                   bool prewarmMode = false) override;
+    void unloadModel() override;
     tensyl::ModelState modelState() const;
 
 private:
-    tensyl::PropertyLock<std::shared_ptr<const platform::MLModel>> model_;
+    tensyl::PropertyLock<std::optional<platform::MLModel>> model_;
 };
 
 } // namespace auralex

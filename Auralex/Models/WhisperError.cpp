@@ -1,0 +1,18 @@
+#include "Auralex/Models/WhisperError.h"
+
+#include "TensylCore/Runtime/Logging.h"
+
+#include <string_view>
+
+namespace auralex {
+
+std::string WhisperError::errorDescription() const {
+    tensyl::Logging::error(what());
+    return what();
+}
+
+bool WhisperError::operator==(const WhisperError& other) const {
+    return kind == other.kind && std::string_view(what()) == other.what();
+}
+
+} // namespace auralex

@@ -1,0 +1,18 @@
+#include "Auralex/Models/WhisperMLModel.h"
+
+namespace auralex {
+
+void WhisperMLModel::loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
+                               bool prewarmMode) {
+    std::optional<platform::MLModel> loaded(std::in_place, file,
+                                            platform::MLModelConfiguration{.computeUnits = computeUnits});
+    setModel(prewarmMode ? std::nullopt : std::move(loaded));
+}
+
+void WhisperMLModel::unloadModel() { setModel(std::nullopt); }
+
+tensyl::ModelState WhisperMLModel::modelState() const {
+    return model() ? tensyl::ModelState::loaded : tensyl::ModelState::unloaded;
+}
+
+} // namespace auralex

@@ -1,0 +1,139 @@
+#include "Auralex/Models/WhisperTokenizerWrapper.h"
+
+#include "Auralex/Models/Constants.h"
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace auralex {
+
+namespace {
+
+constexpr std::string_view replacementCharacter = "\uFFFD";
+
+constexpr std::pair<const char*, int SpecialTokens::*> specialTexts[] = {
+    {"<|endoftext|>", &SpecialTokens::endToken},
+    {"<|en|>", &SpecialTokens::englishToken},
+    {"<|nospeech|>", &SpecialTokens::noSpeechToken},
+    {"<|notimestamps|>", &SpecialTokens::noTimestampsToken},
+    {"<|endoftext|>", &SpecialTokens::specialTokenBegin},
+    {"<|startofprev|>", &SpecialTokens::startOfPreviousToken},
+    {"<|startoftranscript|>", &SpecialTokens::startOfTranscriptToken},
+    {"<|0.00|>", &SpecialTokens::timeTokenBegin},
+    {"<|transcribe|>", &SpecialTokens::transcribeToken},
+    {"<|translate|>", &SpecialTokens::translateToken},
+    {" ", &SpecialTokens::whitespaceToken},
+};
+
+/// Chinese, Japanese, Thai, Lao and Burmese put no blanks between words.
+bool isOfScriptWithoutBlanks(char32_t c) {
+    constexpr std::pair<char32_t, char32_t> ranges[] = {{0x0E00, 0x0EFF}, {0x1000, 0x109F},  {0x3040, 0x30FF},
+                                                        {0x31F0, 0x31FF}, {0x3400, 0x4DBF},  {0x4E00, 0x9FFF},
+                                                        {0xA9E0, 0xA9FF}, {0xAA60, 0xAA7F},  {0xF900, 0xFAFF},
+                                                        {0xFF66, 0xFF9F}, {0x20000, 0x3FFFF}};
+    return std::any_of(std::begin(ranges), std::end(ranges),
+                       [c](const auto& range) { return range.first <= c && c <= range.second; });
+}
+
+/// By the script of most of the text. One of these letters says as much as three of an alphabet.
+bool isWrittenWithoutBlanks(std::string_view text) {
+    std::size_t without = 0, others = 0;
+    for (std::size_t position = 0; position < text.size();) {
+        const char32_t c = platform::utf8::next(text, position);
+        if (platform::codepoints::isLetter(c)) ++(isOfScriptWithoutBlanks(c) ? without : others);
+    }
+    return 3 * without > others;
+}
+
+bool isSinglePunctuation(std::string_view text) {
+    text = platform::text::trimmed(text, platform::text::Space::blanks);
+    if (text.empty()) return false;
+    std::size_t position = 0;
+    return platform::codepoints::isPunctuation(platform::utf8::next(text, position)) &&
+           position == text.size();
+}
+
+} // namespace
+
+WhisperTokenizerWrapper::WhisperTokenizerWrapper(tensyl::TokenizerWrapper tokenizer,
+                                                 std::optional<platform::Path> tokenizerFolder)
+    : tokenizer_(std::move(tokenizer)), tokenizerFolder_(std::move(tokenizerFolder)) {
+    for (const auto& [text, field] : specialTexts)
+        if (const auto id = tokenizer_->convertTokenToId(text)) specialTokens_.*field = *id;
+    for (const std::string& code : Constants::languageCodes())
+        if (const auto id = tokenizer_->convertTokenToId("<|" + code + "|>");
+            id > specialTokens_.specialTokenBegin)
+            allLanguageTokens_.insert(*id);
+}
+
+std::vector<int> WhisperTokenizerWrapper::encode(const std::string& text) const {
+    return tokenizer_->encode(text);
+}
+
+std::string WhisperTokenizerWrapper::decode(const std::vector<int>& tokens) const {
+    return tokenizer_->decode(tokens);
+}
+
+std::optional<int> WhisperTokenizerWrapper::convertTokenToId(const std::string& token) const {
+    return tokenizer_->convertTokenToId(token);
+}
+
+std::optional<std::string> WhisperTokenizerWrapper::convertIdToToken(int id) const {
+    return tokenizer_->convertIdToToken(id);
+}
+
+WhisperTokenizer::WordTokens
+WhisperTokenizerWrapper::splitToWordTokens(const std::vector<int>& tokenIds) const {
+    std::vector<int> text;
+    std::copy_if(tokenIds.begin(), tokenIds.end(), std::back_inserter(text),
+                 [&](int token) { return token < specialTokens_.specialTokenBegin; });
+    return isWrittenWithoutBlanks(decode(text)) ? splitOnUnicode(tokenIds) : splitOnSpaces(tokenIds);
+}
+
+/// A piece ends with each token that completes a character. One that stays incomplete at the end is dropped.
+WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnUnicode(const std::vector<int>& tokens) const {
+    const std::string whole = decode(tokens);
+    const std::vector<std::string_view> wholeCharacters = platform::text::characters(whole);
+    WordTokens result;
+    std::vector<int> piece;
+    std::size_t charactersBefore = 0;
+    for (const int token : tokens) {
+        piece.push_back(token);
+        std::string text = decode(piece);
+        const std::vector<std::string_view> characters = platform::text::characters(text);
+        const auto broken = std::find(characters.begin(), characters.end(), replacementCharacter);
+        if (broken != characters.end()) {
+            // Unless the whole text is broken at the same place, the rest of the character is still to come.
+            const std::size_t place = charactersBefore + (broken - characters.begin());
+            if (place >= wholeCharacters.size() || wholeCharacters[place] != replacementCharacter) continue;
+        }
+        charactersBefore += characters.size();
+        result.words.push_back(std::move(text));
+        result.wordTokens.push_back(std::exchange(piece, {}));
+    }
+    return result;
+}
+
+WhisperTokenizer::WordTokens WhisperTokenizerWrapper::splitOnSpaces(const std::vector<int>& tokens) const {
+    WordTokens pieces = splitOnUnicode(tokens);
+    WordTokens result;
+    for (std::size_t i = 0; i < pieces.words.size(); ++i) {
+        std::string& text = pieces.words[i];
+        std::vector<int>& ids = pieces.wordTokens[i];
+        if (result.words.empty() || ids.front() >= specialTokens_.specialTokenBegin ||
+            text.starts_with(' ') || isSinglePunctuation(text)) {
+            result.words.push_back(std::move(text));
+            result.wordTokens.push_back(std::move(ids));
+        } else {
+            result.words.back() += text;
+            result.wordTokens.back().insert(result.wordTokens.back().end(), ids.begin(), ids.end());
+        }
+    }
+    return result;
+}
+
+} // namespace auralex

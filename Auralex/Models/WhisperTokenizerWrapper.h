@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Auralex/Models/WhisperTokenizer.h"
+#include "Platform/System/Path.h"
+#include "TensylCore/Tokenizers/AutoTokenizerWrapper.h"
+
+namespace auralex {
+
+/// The engine's view of a tokenizer of any kind.
+class WhisperTokenizerWrapper : public WhisperTokenizer {
+public:
+    /// `tokenizerFolder` is where it was loaded from, if anywhere.
+    explicit WhisperTokenizerWrapper(tensyl::TokenizerWrapper tokenizer,
+                                     std::optional<platform::Path> tokenizerFolder = std::nullopt);
+
+    std::vector<int> encode(const std::string& text) const override;
+    std::string decode(const std::vector<int>& tokens) const override;
+    std::optional<int> convertTokenToId(const std::string& token) const override;
+    std::optional<std::string> convertIdToToken(int id) const override;
+    const SpecialTokens& specialTokens() const override { return specialTokens_; }
+    const std::set<int>& allLanguageTokens() const override { return allLanguageTokens_; }
+    /// Words as they are written, a mark being a word of its own; whole characters in scripts without blanks.
+    WordTokens splitToWordTokens(const std::vector<int>& tokenIds) const override;
+
+    const std::optional<platform::Path>& tokenizerFolder() const { return tokenizerFolder_; }
+
+private:
+    WordTokens splitOnUnicode(const std::vector<int>& tokens) const;
+    WordTokens splitOnSpaces(const std::vector<int>& tokens) const;
+
+    tensyl::TokenizerWrapper tokenizer_;
+    std::optional<platform::Path> tokenizerFolder_;
+    SpecialTokens specialTokens_;
+    std::set<int> allLanguageTokens_;
+};
+
+} // namespace auralex

@@ -71,6 +71,7 @@ public:
         }
         weights_.write(reinterpret_cast<const char*>(elements.data()),
                        static_cast<std::streamsize>(elements.size() * 4));
+        ++constants_;
         const std::string name = fmt::format("weight{}", ++count_);
         text_ += fmt::format("{0} {1} = const()[name = string(\"{1}\"), val = {0}(BLOBFILE(path = "
                              "string(\"@model_path/weights/weight.bin\"), offset = uint64({2})))];\n",
@@ -92,6 +93,10 @@ public:
             << "program(1.3)\n[buildInfo = dict<string, string>({})]\n{\nfunc main<ios17>(" << parameters
             << ") {\n"
             << text_ << "} -> (" << results << ");\n}\n";
+        // The header: how many constants, and version 2.
+        const std::uint32_t header[] = {constants_, 2};
+        weights_.seekp(0);
+        weights_.write(reinterpret_cast<const char*>(header), sizeof(header));
         weights_.close();
     }
 
@@ -101,6 +106,7 @@ private:
     std::string text_;
     std::uint64_t random_ = 1;
     int count_ = 0;
+    std::uint32_t constants_ = 0;
 };
 
 /// The layers that encoder and decoder share, on values of the shape [1, channels, 1, columns].
@@ -113,21 +119,24 @@ public:
         const std::string bias = hasBias ? "bias = " + writer_.weight({to}, 0.1f) + ", " : "";
         return writer_.add(
             {1, to, 1, columns},
-            fmt::format("conv({}dilations = [1, 1], groups = 1, pad = [0, 0, 0, 0], pad_type = \"valid\", "
-                        "strides = [1, 1], weight = {}, x = {})",
+            fmt::format("conv({}dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
+                        "tensor<int32, [4]>([0, 0, 0, 0]), pad_type = string(\"valid\"), "
+                        "strides = tensor<int32, [2]>([1, 1]), weight = {}, x = {})",
                         bias, weight, x));
     }
 
     std::string norm(const std::string& x, int columns) {
         const int width = size_.width;
         const auto mean =
-            writer_.add({1, 1, 1, columns}, "reduce_mean(axes = [1], keep_dims = true, x = " + x + ")");
+            writer_.add({1, 1, 1, columns},
+                        "reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = " + x + ")");
         const auto centered = binary("sub", x, mean, width, columns);
         const auto square = binary("mul", centered, centered, width, columns);
-        const auto variance =
-            writer_.add({1, 1, 1, columns}, "reduce_mean(axes = [1], keep_dims = true, x = " + square + ")");
+        const auto variance = writer_.add(
+            {1, 1, 1, columns},
+            "reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = " + square + ")");
         const auto scale =
-            writer_.add({1, 1, 1, columns}, "rsqrt(epsilon = 0x1.4f8b58p-17, x = " + variance + ")");
+            writer_.add({1, 1, 1, columns}, "rsqrt(epsilon = fp32(0x1.4f8b58p-17), x = " + variance + ")");
         const auto unit = binary("mul", centered, scale, width, columns);
         const auto scaled = binary("mul", unit, writer_.weight({1, width, 1, 1}, 1), width, columns);
         return binary("add", scaled, writer_.weight({1, width, 1, 1}, 0.1f), width, columns);
@@ -138,36 +147,38 @@ public:
                        int columns, int length, const std::string& mask = "") {
         const int heads = size_.heads, depth = size_.width / heads;
         const auto scaled =
-            writer_.add({1, size_.width, 1, columns}, fmt::format("mul(x = {}, y = 0x1p-3)", query));
+            writer_.add({1, size_.width, 1, columns}, fmt::format("mul(x = {}, y = fp32(0x1p-3))", query));
         const auto split = [&](const std::string& x, int places) {
-            return writer_.add(
-                {1, heads, depth, places},
-                fmt::format("reshape(shape = [1, {}, {}, {}], x = {})", heads, depth, places, x));
+            return writer_.add({1, heads, depth, places},
+                               fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, {}, {}]), x = {})",
+                                           heads, depth, places, x));
         };
         const auto q = split(scaled, columns), k = split(key, length);
-        auto scores =
-            writer_.add({1, heads, columns, length},
-                        fmt::format("matmul(transpose_x = true, transpose_y = false, x = {}, y = {})", q, k));
+        auto scores = writer_.add(
+            {1, heads, columns, length},
+            fmt::format("matmul(transpose_x = bool(true), transpose_y = bool(false), x = {}, y = {})", q, k));
         if (!mask.empty())
             scores =
                 writer_.add({1, heads, columns, length}, fmt::format("add(x = {}, y = {})", scores, mask));
-        const auto weights =
-            writer_.add({1, heads, columns, length}, fmt::format("softmax(axis = -1, x = {})", scores));
+        const auto weights = writer_.add({1, heads, columns, length},
+                                         fmt::format("softmax(axis = int32(-1), x = {})", scores));
         const auto v = split(value, length);
         const auto mixed = writer_.add(
             {1, heads, depth, columns},
-            fmt::format("matmul(transpose_x = false, transpose_y = true, x = {}, y = {})", v, weights));
+            fmt::format("matmul(transpose_x = bool(false), transpose_y = bool(true), x = {}, y = {})", v,
+                        weights));
         const auto joined =
             writer_.add({1, size_.width, 1, columns},
-                        fmt::format("reshape(shape = [1, {}, 1, {}], x = {})", size_.width, columns, mixed));
+                        fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, {}]), x = {})",
+                                    size_.width, columns, mixed));
         return dense(joined, size_.width, size_.width, columns);
     }
 
     std::string feedForward(const std::string& x, int columns) {
         const int width = size_.width;
         const auto up = dense(norm(x, columns), width, 4 * width, columns);
-        const auto gelu =
-            writer_.add({1, 4 * width, 1, columns}, fmt::format("gelu(mode = \"EXACT\", x = {})", up));
+        const auto gelu = writer_.add({1, 4 * width, 1, columns},
+                                      fmt::format("gelu(mode = string(\"EXACT\"), x = {})", up));
         return binary("add", x, dense(gelu, 4 * width, width, columns), width, columns);
     }
 
@@ -191,11 +202,11 @@ void writeEncoder(const std::filesystem::path& folder, const Size& size) {
         const auto weight = writer.weight({width, from, 1, 3}, 0.05f), bias = writer.weight({width}, 0.1f);
         x = writer.add(
             {1, width, 1, columns},
-            fmt::format(
-                "conv(bias = {}, dilations = [1, 1], groups = 1, pad = [0, 0, 1, 1], pad_type = \"custom\", "
-                "strides = [1, {}], weight = {}, x = {})",
-                bias, stride, weight, x));
-        x = writer.add({1, width, 1, columns}, fmt::format("gelu(mode = \"EXACT\", x = {})", x));
+            fmt::format("conv(bias = {}, dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
+                        "tensor<int32, [4]>([0, 0, 1, 1]), pad_type = string(\"custom\"), "
+                        "strides = tensor<int32, [2]>([1, {}]), weight = {}, x = {})",
+                        bias, stride, weight, x));
+        x = writer.add({1, width, 1, columns}, fmt::format("gelu(mode = string(\"EXACT\"), x = {})", x));
     }
     x = layers.binary("add", x, writer.weight({1, width, 1, frames}, 0.1f), width, frames);
     for (int layer = 0; layer < size.layers; ++layer) {
@@ -222,27 +233,28 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
     const auto table = writer.weight({vocabulary, width}, 0.1f),
                places = writer.weight({positions, width}, 0.1f);
     const auto row = [&](const std::string& from, const std::string& index) {
-        return writer.add(
-            {1, width},
-            fmt::format("gather(axis = 0, batch_dims = 0, indices = {}, validate_indices = false, x = {})",
-                        index, from));
+        return writer.add({1, width}, fmt::format("gather(axis = int32(0), batch_dims = int32(0), indices = "
+                                                  "{}, validate_indices = bool(false), x = {})",
+                                                  index, from));
     };
     const auto token = row(table, "input_ids"), place = row(places, "cache_length");
     auto x = writer.add({1, width}, fmt::format("add(x = {}, y = {})", token, place));
-    x = writer.add({1, width, 1, 1}, fmt::format("reshape(shape = [1, {}, 1, 1], x = {})", width, x));
-    const auto here =
-        writer.add({1, 1, 1, positions}, "expand_dims(axes = [1, 2], x = kv_cache_update_mask)");
-    const auto elsewhere = writer.add({1, 1, 1, positions}, fmt::format("sub(x = 0x1p+0, y = {})", here));
-    const auto mask =
-        writer.add({1, 1, 1, positions}, "expand_dims(axes = [1, 2], x = decoder_key_padding_mask)");
+    x = writer.add({1, width, 1, 1},
+                   fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, 1]), x = {})", width, x));
+    const auto here = writer.add({1, 1, 1, positions},
+                                 "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = kv_cache_update_mask)");
+    const auto elsewhere =
+        writer.add({1, 1, 1, positions}, fmt::format("sub(x = fp32(0x1p+0), y = {})", here));
+    const auto mask = writer.add(
+        {1, 1, 1, positions}, "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = decoder_key_padding_mask)");
     for (const char* cache : {"key", "value"}) {
         std::string results;
         for (int layer = 0; layer < size.layers; ++layer)
-            results += fmt::format("{}{} {}{}", layer ? ", " : "", writer.type({1, width, 1, positions}),
+            results += fmt::format("{}{} old_{}{}", layer ? ", " : "", writer.type({1, width, 1, positions}),
                                    cache, layer);
-        writer.line(
-            fmt::format("{} = split(axis = 1, num_splits = {}, x = {}_cache)[name = string(\"{}s\")];",
-                        results, size.layers, cache, cache));
+        writer.line(fmt::format(
+            "{} = split(axis = int32(1), num_splits = int32({}), x = {}_cache)[name = string(\"{}s\")];",
+            results, size.layers, cache, cache));
     }
     std::vector<std::string> keys, values;
     for (int layer = 0; layer < size.layers; ++layer) {
@@ -254,8 +266,8 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
         };
         keys.push_back(layers.dense(norm, width, width, 1, false));
         values.push_back(layers.dense(norm, width, width, 1));
-        const auto allKeys = placed(fmt::format("key{}", layer), keys.back()),
-                   allValues = placed(fmt::format("value{}", layer), values.back());
+        const auto allKeys = placed(fmt::format("old_key{}", layer), keys.back()),
+                   allValues = placed(fmt::format("old_value{}", layer), values.back());
         const auto query = layers.dense(norm, width, width, 1);
         x = layers.binary("add", x, layers.attend(query, allKeys, allValues, 1, positions, mask), width, 1);
         const auto crossNorm = layers.norm(x, 1);
@@ -266,14 +278,15 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
         x = layers.feedForward(x, 1);
     }
     const auto last =
-        writer.add({1, width}, fmt::format("reshape(shape = [1, {}], x = {})", width, layers.norm(x, 1)));
+        writer.add({1, width}, fmt::format("reshape(shape = tensor<int32, [2]>([1, {}]), x = {})", width,
+                                           layers.norm(x, 1)));
     const auto logits = writer.add({1, vocabulary}, fmt::format("linear(weight = {}, x = {})", table, last));
-    const auto newKeys =
-        writer.add({1, cached, 1, 1},
-                   fmt::format("concat(axis = 1, interleave = false, values = ({}))", fmt::join(keys, ", ")));
-    const auto newValues =
-        writer.add({1, cached, 1, 1}, fmt::format("concat(axis = 1, interleave = false, values = ({}))",
-                                                  fmt::join(values, ", ")));
+    const auto newKeys = writer.add(
+        {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
+                                       fmt::join(keys, ", ")));
+    const auto newValues = writer.add(
+        {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
+                                       fmt::join(values, ", ")));
     writer.finish(
         fmt::format(
             "tensor<int32, [1]> input_ids, tensor<int32, [1]> cache_length, {0} key_cache, {0} value_cache, "

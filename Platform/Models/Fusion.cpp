@@ -2,6 +2,7 @@
 
 #include "Platform/Models/Attention.h"
 #include "Platform/Models/Evaluation.h"
+#include "Platform/Models/Plan.h"
 
 #include <algorithm>
 #include <initializer_list>

@@ -152,14 +152,20 @@ public:
         const std::shared_ptr<Prepared> prepared = planFor(shapes);
         const Loan loan(*prepared);
         Plan::Workspace& workspace = *loan.workspace;
+        std::vector<std::uint64_t> fingerprints;
+        for (const std::size_t input : prepared->plan.reusedInputs())
+            fingerprints.push_back(arrays[input] ? fingerprint(*arrays[input]) : 0);
+        Reusable reusable = prepared->reusableFor(fingerprints);
         for (std::size_t i = 0; i < arrays.size(); ++i) {
+            if (reusable.isFilled && !prepared->plan.isReadBesides(i)) continue;
             const MLMultiArray input = arrayOver(workspace.input(i));
             if (arrays[i])
                 input.copyFrom(*arrays[i]);
             else
                 input.fill(0);
         }
-        prepared->plan.run(workspace, states);
+        prepared->plan.run(workspace, states, reusable.results, reusable.isFilled);
+        if (!reusable.isFilled) prepared->keep(std::move(reusable));
 
         std::map<std::string, MLFeatureValue> features;
         for (std::size_t i = 0; i < outputs_.size(); ++i) {
@@ -187,15 +193,51 @@ private:
         const MLFeatureDescription* feature;
     };
 
+    /// What a plan works out from inputs with these fingerprints alone.
+    struct Reusable {
+        std::vector<std::uint64_t> fingerprints;
+        Tensor results;
+        bool isFilled = false;
+    };
+
+    /// A plan with what its predictions leave for each other.
     struct Prepared {
         Prepared(std::vector<Shape> forShapes, const Function& function,
                  const std::vector<TensorType>& inputs, DerivedConstants& constants)
-            : shapes(std::move(forShapes)), plan(function, inputs, constants) {}
+            : shapes(std::move(forShapes)), plan(Plan::make(function, inputs, constants)) {}
+
+        Reusable reusableFor(const std::vector<std::uint64_t>& fingerprints) {
+            if (fingerprints.empty()) return {};
+            const std::lock_guard lock(mutex);
+            for (auto known = kept.begin(); known != kept.end(); ++known) {
+                if (known->fingerprints != fingerprints) continue;
+                kept.splice(kept.begin(), kept, known);
+                return *known;
+            }
+            // As many as predictions ran side by side, for each may have a recording of its own.
+            Reusable oldest;
+            if (kept.size() >= workspaces) {
+                oldest = std::move(kept.back());
+                kept.pop_back();
+            }
+            const bool isFree = oldest.results.memory.use_count() == 1;
+            return {fingerprints, isFree ? oldest.results : plan.makeReusable(), false};
+        }
+
+        void keep(Reusable reusable) {
+            if (reusable.fingerprints.empty()) return;
+            reusable.isFilled = true;
+            const std::lock_guard lock(mutex);
+            kept.push_front(std::move(reusable));
+            if (kept.size() > workspaces) kept.pop_back();
+        }
 
         const std::vector<Shape> shapes;
         const Plan plan;
         std::mutex mutex;
         std::vector<std::unique_ptr<Plan::Workspace>> idle;
+        std::size_t workspaces = 0; ///< the idle ones and those at work
+        std::list<Reusable> kept;   ///< the last used first
     };
 
     /// A workspace for the time of one prediction.
@@ -203,7 +245,9 @@ private:
         explicit Loan(Prepared& from) : owner(from) {
             {
                 const std::lock_guard lock(owner.mutex);
-                if (!owner.idle.empty()) {
+                if (owner.idle.empty()) {
+                    ++owner.workspaces;
+                } else {
                     workspace = std::move(owner.idle.back());
                     owner.idle.pop_back();
                 }

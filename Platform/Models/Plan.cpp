@@ -2,6 +2,7 @@
 
 #include "Platform/Models/MLModelError.h"
 #include "Platform/Models/Parallel.h"
+#include "Platform/Models/Reuse.h"
 
 #include <algorithm>
 #include <cstring>
@@ -40,22 +41,30 @@ bool isStateOperation(const Operation& operation) {
            operation.type == "coreml_update_state";
 }
 
-/// Walks the operations once, in order; step numbers count from 1.
+/// Walks the operations once, those of the reusable part first; step numbers count from 1.
 class Plan::Builder : public Knowledge {
 public:
-    Builder(Plan& plan, const std::vector<TensorType>& inputs)
+    /// The reusable part holds an operation that must be prepared in every run.
+    struct NothingToReuse {};
+
+    Builder(Plan& plan, const std::vector<TensorType>& inputs, const ReusableWork& reusable)
         : Knowledge(plan.constants_),
           plan_(plan),
           function_(plan.function_),
           known_(function_.values.size()) {
+        order(reusable);
         findLifetimes();
         placeParameters(inputs);
-        std::size_t number = 0;
-        for (const Operation& operation : function_.body.operations)
-            if (isNeeded_[number++]) add(operation, number);
+        for (std::size_t i = 0; i < order_.size(); ++i) {
+            if (isNeeded_[i]) add(*order_[i], i + 1);
+            if (i + 1 == lastReusable_) plan_.reusableSteps_ = plan_.steps_.size();
+        }
         for (const ValueIndex output : function_.body.results) makeReadable(output);
         for (const StateUpdate& update : plan_.stateUpdates_) makeReadable(update.value);
         layOut();
+        plan_.reusedInputs_ = reusable.inputs;
+        for (const ValueIndex input : plan_.inputs_)
+            plan_.isReadBesides_.push_back(buffers_[known_[input].buffer].lastStep > lastReusable_);
     }
 
     const Value& value(ValueIndex index) const override { return function_.values[index]; }
@@ -94,14 +103,23 @@ private:
         std::int64_t offset = 0; ///< in bytes, into the buffer
     };
 
-    void findLifetimes() {
+    void order(const ReusableWork& reusable) {
         const auto& operations = function_.body.operations;
+        for (const bool isReusable : {true, false}) {
+            for (std::size_t i = 0; i < operations.size(); ++i)
+                if ((!reusable.operations.empty() && reusable.operations[i]) == isReusable)
+                    order_.push_back(&operations[i]);
+            if (isReusable) lastReusable_ = order_.size();
+        }
+    }
+
+    void findLifetimes() {
         lastRead_.assign(function_.values.size(), never);
-        isNeeded_.assign(operations.size(), false);
+        isNeeded_.assign(order_.size(), false);
         for (const ValueIndex output : function_.body.results) lastRead_[output] = forever;
         std::vector<bool> isWritten(function_.values.size(), false);
-        for (std::size_t i = operations.size(); i-- > 0;) {
-            const Operation& operation = operations[i];
+        for (std::size_t i = order_.size(); i-- > 0;) {
+            const Operation& operation = *order_[i];
             const bool writes = operation.type == "write_state" || operation.type == "coreml_update_state";
             isNeeded_[i] =
                 writes || std::any_of(operation.results.begin(), operation.results.end(),
@@ -243,6 +261,8 @@ private:
             const Known& known = known_[operand];
             const Buffer& buffer = buffers_[known.buffer];
             if (!buffer.isWritable || buffer.lastStep > step || known.type->shape != result.shape) continue;
+            // The reusable part leaves the inputs alone, and what it left is left alone.
+            if (step <= lastReusable_ ? buffer.firstStep == 0 : isReusable(buffer)) continue;
             if (std::all_of(operands.begin(), operands.end(), [&](ValueIndex other) {
                     return known_[other].buffer != known.buffer ||
                            (known_[other].offset == known.offset &&
@@ -253,7 +273,12 @@ private:
         return nullptr;
     }
 
+    bool isReusable(const Buffer& buffer) const {
+        return buffer.firstStep > 0 && buffer.firstStep <= lastReusable_;
+    }
+
     void addLate(const Operation& operation, std::size_t step) {
+        if (step <= lastReusable_) throw NothingToReuse();
         for (const ValueIndex read : valuesReadBy(operation))
             if (function_.values[read].type.element != ElementType::string) makeReadable(read);
         for (const ValueIndex result : operation.results) {
@@ -330,8 +355,16 @@ private:
     // low as possible.
     void layOut() {
         std::vector<std::size_t> order;
-        for (std::size_t i = 0; i < buffers_.size(); ++i)
-            if (buffers_[i].start.region == arenaRegion) order.push_back(i);
+        for (std::size_t i = 0; i < buffers_.size(); ++i) {
+            Buffer& buffer = buffers_[i];
+            if (buffer.start.region != arenaRegion) continue;
+            if (isReusable(buffer) && buffer.lastStep > lastReusable_) {
+                buffer.start = {reusableRegion, static_cast<std::int64_t>(plan_.reusableBytes_)};
+                plan_.reusableBytes_ += static_cast<std::size_t>((buffer.bytes + 63) / 64 * 64);
+            } else {
+                order.push_back(i);
+            }
+        }
         std::stable_sort(order.begin(), order.end(),
                          [&](std::size_t a, std::size_t b) { return buffers_[a].bytes > buffers_[b].bytes; });
         std::vector<std::size_t> placed; // by start
@@ -384,6 +417,8 @@ private:
     Plan& plan_;
     const Function& function_;
     std::vector<Known> known_;
+    std::vector<const Operation*> order_;
+    std::size_t lastReusable_ = 0;      ///< the last step of the reusable part
     std::vector<std::size_t> lastRead_; ///< the step that reads a value last
     std::vector<bool> isNeeded_;
     std::vector<Buffer> buffers_;
@@ -411,9 +446,19 @@ private:
     const Workspace& workspace_;
 };
 
-Plan::Plan(const Function& function, const std::vector<TensorType>& inputs, DerivedConstants& constants)
+Plan Plan::make(const Function& function, const std::vector<TensorType>& inputs,
+                DerivedConstants& constants) {
+    try {
+        return Plan(function, inputs, constants, findReusableWork(function));
+    } catch (const Builder::NothingToReuse&) {
+        return Plan(function, inputs, constants, {});
+    }
+}
+
+Plan::Plan(const Function& function, const std::vector<TensorType>& inputs, DerivedConstants& constants,
+           const ReusableWork& reusable)
     : function_(function), constants_(constants) {
-    const Builder builder(*this, inputs);
+    const Builder builder(*this, inputs, reusable);
 }
 
 std::unique_ptr<Plan::Workspace> Plan::makeWorkspace() const {
@@ -438,13 +483,20 @@ Tensor Plan::tensorOf(const Workspace& workspace, ValueIndex index) const {
     return tensor;
 }
 
-void Plan::run(Workspace& workspace, const std::vector<void*>& states) const {
+Tensor Plan::makeReusable() const {
+    return Tensor({Kind::integer, {static_cast<std::int64_t>(reusableBytes_ / 4)}});
+}
+
+void Plan::run(Workspace& workspace, const std::vector<void*>& states, const Tensor& reusable,
+               bool isFilled) const {
+    workspace.regions_[reusableRegion] = reinterpret_cast<std::uintptr_t>(reusable.memory.get());
     for (std::size_t i = 0; i < stateCount_; ++i)
         workspace.regions_[firstStateRegion + i] = reinterpret_cast<std::uintptr_t>(states.at(i));
     const SingleThreaded oneDnn;
     const void** operands = workspace.operandPointers_.data();
     void** results = workspace.resultPointers_.data();
-    for (const Step& step : steps_) {
+    for (std::size_t number = isFilled ? reusableSteps_ : 0; number < steps_.size(); ++number) {
+        const Step& step = steps_[number];
         if (step.late) {
             runLate(step, workspace);
             continue;

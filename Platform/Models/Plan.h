@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Models/Evaluation.h"
+#include "Platform/Models/Reuse.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -15,12 +16,16 @@ bool isStateOperation(const Operation& operation);
 /// One function, laid out for inputs of certain shapes: every operation prepared, every intermediate value
 /// given its place in one block of memory, which it shares with values that live at other times.
 ///
+/// What depends only on inputs that callers tend to repeat comes first, and leaves its results in memory of
+/// its own, which later runs with the same inputs can be given.
+///
 /// A plan never changes, so threads share it; each run needs a `Workspace` that no other run uses.
 class Plan {
 public:
     /// `inputs` are the types of the function's parameters that aren't states, in order. `function` and
     /// `constants` must outlive the plan.
-    Plan(const Function& function, const std::vector<TensorType>& inputs, DerivedConstants& constants);
+    static Plan make(const Function& function, const std::vector<TensorType>& inputs,
+                     DerivedConstants& constants);
 
     class Workspace {
     public:
@@ -41,14 +46,25 @@ public:
     };
     std::unique_ptr<Workspace> makeWorkspace() const;
 
-    /// `states` are the function's states in order.
-    void run(Workspace& workspace, const std::vector<void*>& states) const;
+    /// The inputs that the reusable results depend on; none if there is nothing to reuse.
+    const std::vector<std::size_t>& reusedInputs() const { return reusedInputs_; }
+    /// Memory for the reusable results.
+    Tensor makeReusable() const;
+    /// Whether a run that is given the reusable results reads this input all the same.
+    bool isReadBesides(std::size_t input) const { return isReadBesides_[input]; }
+
+    /// `states` are the function's states in order. `reusable` holds the results for these inputs if
+    /// `isFilled`, and otherwise after the run.
+    void run(Workspace& workspace, const std::vector<void*>& states, const Tensor& reusable,
+             bool isFilled) const;
     /// Completes a run, once its outputs have been read: gives the states their new elements.
     void updateStates(Workspace& workspace) const;
 
 private:
     class Builder;
     class RunKnowledge;
+    Plan(const Function& function, const std::vector<TensorType>& inputs, DerivedConstants& constants,
+         const ReusableWork& reusable);
 
     /// Where elements lie: so many bytes into a region of the workspace.
     struct Place {
@@ -57,7 +73,8 @@ private:
     };
     static constexpr std::size_t constantRegion = 0; ///< begins at address 0
     static constexpr std::size_t arenaRegion = 1;
-    static constexpr std::size_t firstStateRegion = 2;
+    static constexpr std::size_t reusableRegion = 2;
+    static constexpr std::size_t firstStateRegion = 3;
 
     struct PlannedValue {
         bool isPlanned = false; ///< otherwise its elements and type are in the workspace's `late_`
@@ -90,6 +107,10 @@ private:
     std::vector<Step> steps_;
     std::vector<StateUpdate> stateUpdates_;
     std::vector<ValueIndex> inputs_;
+    std::vector<std::size_t> reusedInputs_;
+    std::vector<bool> isReadBesides_;
+    std::size_t reusableSteps_ = 0; ///< the first so many
+    std::size_t reusableBytes_ = 0;
     std::size_t arenaBytes_ = 64;
     std::size_t stateCount_ = 0;
     std::size_t mostOperands_ = 0;

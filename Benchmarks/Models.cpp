@@ -8,7 +8,9 @@
 // ".one" behind a name: with one core instead of all.
 
 #include "Benchmarks/Benchmark.h"
+#include "Platform/Models/Gemm.h"
 #include "Platform/Models/MLModel.h"
+#include "Platform/Models/Parallel.h"
 
 #include <algorithm>
 #include <chrono>
@@ -308,15 +310,20 @@ double quickest(int runs, const std::function<void()>& run) {
     return best;
 }
 
-/// Operations a second of a plain product of square matrices.
+/// Operations a second of a plain product of square matrices: oneDNN's own sharing out or the runtime's,
+/// whichever is quicker on the machine as busy as it is.
 double plainRate() {
     constexpr std::int64_t side = 2048;
     const std::vector<float> a(side * side, 0.5f), b(side * side, 0.25f);
     std::vector<float> c(side * side);
-    const double seconds = quickest(10, [&] {
+    const double shared = quickest(10, [&] {
+        platform::network::multiply(side, side, side, {a.data(), side, false}, {b.data(), side, false},
+                                    c.data(), side);
+    });
+    const double own = quickest(10, [&] {
         dnnl_sgemm('N', 'N', side, side, side, 1, a.data(), side, b.data(), side, 0, c.data(), side);
     });
-    return 2.0 * side * side * side / seconds;
+    return 2.0 * side * side * side / std::min(shared, own);
 }
 
 /// Seconds to read so many bytes once from memory, with as many cores as are in use.
@@ -424,7 +431,10 @@ void measureModels() {
             const std::string suffix = onOne ? ".one" : "";
             const auto measured = [&](auto measure, const std::filesystem::path& model) {
                 apart([&] {
-                    if (onOne) omp_set_num_threads(1);
+                    if (onOne) {
+                        omp_set_num_threads(1);
+                        platform::network::useCores(1);
+                    }
                     measure(model, size, suffix);
                 });
             };

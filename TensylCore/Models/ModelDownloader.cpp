@@ -1,0 +1,176 @@
+#include "TensylCore/Models/ModelDownloader.h"
+
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "TensylCore/Models/ComputeUnits.h"
+#include "TensylCore/Models/ModelUtilities.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace tensyl {
+
+using platform::Path;
+namespace files = platform::files;
+
+namespace {
+
+const std::string logPrefix = "[ModelDownloader] ";
+
+std::string quoted(const std::string& text) { return '"' + text + '"'; }
+
+/// Whether the folder that the pattern names before its first "*" holds anything.
+bool existsLocally(const std::string& pattern, const Path& mirror) {
+    Path folder = mirror;
+    bool isNamed = false;
+    for (std::string_view piece : platform::text::split(pattern, "/")) {
+        if (piece.find('*') != piece.npos) break;
+        if (piece.empty()) continue;
+        folder /= piece;
+        isNamed = true;
+    }
+    try {
+        return isNamed && !files::list(folder).empty();
+    } catch (const platform::FileError&) {
+        return false;
+    }
+}
+
+} // namespace
+
+std::string ModelInfo::downloadPattern() const {
+    return name + "/" + version.value_or("*") + "/" + variant.value_or("*") + "/*";
+}
+
+Path ModelInfo::modelURL(const Path& base) const {
+    Path folder = base / name;
+    if (version) folder /= *version;
+    if (variant) folder /= *variant;
+    return folder;
+}
+
+std::optional<Path> ModelInfo::findBaseFolder(const Path& path) const {
+    for (Path folder = path; folder.has_relative_path(); folder = folder.parent_path())
+        if (folder.filename() == name) return folder.parent_path();
+    return std::nullopt;
+}
+
+std::string ModelInfo::description() const {
+    return name + (version ? "/" + *version : "") + (variant ? "/" + *variant : "");
+}
+
+std::string ModelInfo::debugDescription() const {
+    return fmt::format("ModelInfo(name: {}, version: {}, variant: {}, computeUnit: {})", name,
+                       version.value_or("nil"), variant.value_or("nil"), tensyl::description(computeUnits));
+}
+
+ModelDownloader::ModelDownloader(std::string endpoint, std::string repoName,
+                                 std::optional<std::string> modelToken, std::string revision,
+                                 bool useBackgroundSession)
+    : ModelDownloader(ModelDownloadConfig{.modelRepo = std::move(repoName),
+                                          .modelToken = std::move(modelToken),
+                                          .useBackgroundSession = useBackgroundSession,
+                                          .endpoint = std::move(endpoint),
+                                          .revision = std::move(revision)}) {}
+
+HubApi ModelDownloader::hub(const Base& downloadBase, std::optional<bool> useOfflineMode) const {
+    return HubApi({.downloadBase = downloadBase ? downloadBase : Base(config_.downloadBase),
+                   .hfToken = config_.modelToken,
+                   .endpoint = config_.endpoint,
+                   .useBackgroundSession = config_.useBackgroundSession,
+                   .useOfflineMode = useOfflineMode});
+}
+
+Path ModelDownloader::localRepoLocation(const Base& downloadBase) const {
+    return hub(downloadBase).localRepoLocation(repo());
+}
+
+std::vector<std::string> ModelDownloader::fetchFilenames(const std::vector<std::string>& patterns,
+                                                         const Base& downloadBase) const {
+    return hub(downloadBase).getFilenames(repo(), config_.revision, patterns);
+}
+
+std::optional<Path> ModelDownloader::modelURLIfExists(const Path& folder, const std::string& name) const {
+    const Path model = ModelUtilities::detectModelURL(folder, name);
+    return files::exists(model) ? std::optional(model) : std::nullopt;
+}
+
+Path ModelDownloader::downloadModel(const ModelInfo& modelInfo, const Base& downloadBase,
+                                    std::optional<bool> useOfflineMode) const {
+    const std::string pattern = modelInfo.downloadPattern();
+    const HubApi client = hub(downloadBase, useOfflineMode);
+    const bool isOffline = useOfflineMode.value_or(false);
+    if (isOffline) {
+        Logging::debug(logPrefix + "Searching for models matching " + quoted(pattern) + " in " +
+                       repo().description());
+        if (client.getFilenames(repo(), config_.revision, {pattern}).empty())
+            throw ModelDownloaderError("No models found matching " + quoted(pattern) + " in " +
+                                       config_.modelRepo);
+    }
+    Logging::debug(logPrefix + "Downloading model " + pattern + " with offline mode:", isOffline);
+    return client.snapshot(repo(), config_.revision, {pattern});
+}
+
+Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& modelInfo,
+                                   const Base& modelFolder, const Base& downloadBase, bool download,
+                                   const StateCallback& modelStateCallback) const {
+    const auto modelIn = [&](const Path& root) { return modelURLIfExists(modelInfo.modelURL(root), name); };
+    const auto tell = [&](ModelState state) {
+        if (modelStateCallback) modelStateCallback(state);
+    };
+
+    if (const Base folder = modelFolder ? modelFolder : Base(config_.modelFolder))
+        if (const auto model = modelIn(*folder)) {
+            Logging::debug(logPrefix + "Found " + name + " in model folder");
+            return *model;
+        }
+
+    try {
+        if (const auto model = modelIn(downloadModel(modelInfo, downloadBase, true))) {
+            Logging::debug(logPrefix + "Found existing " + name + " in cache");
+            tell(ModelState::downloaded);
+            return *model;
+        }
+    } catch (const platform::Error&) {
+        // Whatever keeps the mirror from proving its files, a download may cure it.
+        platform::checkCancellation();
+    }
+    if (!download) throw ModelDownloaderError("No model found for " + name + " (download disabled)");
+
+    tell(ModelState::downloading);
+    const auto model = modelIn(downloadModel(modelInfo, downloadBase));
+    if (!model) throw ModelDownloaderError("No model found for " + name);
+    Logging::debug(logPrefix + "Downloaded " + name);
+    tell(ModelState::downloaded);
+    return *model;
+}
+
+Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, const Base& downloadBase,
+                                  bool download, const HubApi::ProgressHandler& progressCallback) const {
+    const Path mirror = localRepoLocation(downloadBase);
+    if (std::all_of(patterns.begin(), patterns.end(),
+                    [&](const auto& pattern) { return existsLocally(pattern, mirror); })) {
+        try {
+            const Path folder = hub(downloadBase, true).snapshot(repo(), config_.revision, patterns);
+            Logging::debug(logPrefix + "Found valid local cache at " + folder.string());
+            return folder;
+        } catch (const platform::Error& error) {
+            platform::checkCancellation();
+            Logging::debug(logPrefix + "Local cache for '" + config_.modelRepo + "' didn't validate (" +
+                           error.what() + "); re-resolving.");
+        }
+    }
+    if (!download)
+        throw ModelDownloaderError("No valid local models found for repo '" + config_.modelRepo +
+                                   "' and download is disabled.");
+
+    Logging::info(logPrefix + "Downloading", patterns.size(), "model(s) from", config_.modelRepo + "...");
+    const Path folder = hub(downloadBase).snapshot(repo(), config_.revision, patterns, progressCallback);
+    Logging::info(logPrefix + "Download complete: " + folder.string());
+    return folder;
+}
+
+} // namespace tensyl

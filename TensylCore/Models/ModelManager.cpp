@@ -1,0 +1,117 @@
+#include "TensylCore/Models/ModelManager.h"
+
+#include "TensylCore/Runtime/Logging.h"
+
+namespace tensyl {
+
+using platform::Path;
+using enum ModelState;
+
+bool ModelManager::isAvailable() const {
+    const ModelState state = modelState();
+    return state == loading || state == loaded || state == downloaded;
+}
+
+bool ModelManager::advance(ModelState from, ModelState to) {
+    if (ModelState expected = from; !state_.compare_exchange_strong(expected, to)) return false;
+    if (const auto callback = callback_.get()) callback(from, to);
+    return true;
+}
+
+Path ModelManager::resolvedPath() const {
+    if (auto path = modelPath()) return *path;
+    if (auto folder = modelFolder()) return *folder;
+    throw TensylCoreError("No model path available. Call downloadModels() first, or provide modelFolder.");
+}
+
+void ModelManager::run(ModelState from, ModelState during, ModelState after, const std::string& verb,
+                       const std::function<void()>& operation) {
+    if (!advance(from, during))
+        throw TensylCoreError("Cannot " + verb + " in state: " + std::string(description(modelState())));
+    try {
+        operation();
+    } catch (const std::exception& error) {
+        advance(during, unloaded);
+        Logging::error(logLine("Failed to " + verb + " models: " + error.what()));
+        throw;
+    }
+    advance(during, after);
+}
+
+void ModelManager::downloadModels(const HubApi::ProgressHandler& progressCallback) {
+    const ModelState state = modelState();
+    if (state != unloaded) {
+        Logging::debug(logLine("Models already downloaded (state: " + std::string(description(state)) +
+                               "), skipping download"));
+        return;
+    }
+    if (auto folder = modelFolder()) {
+        Logging::debug(logLine("modelFolder is set, skipping download"));
+        path_.set(folder);
+        advance(unloaded, downloaded);
+        return;
+    }
+    Logging::info(logLine("Starting download process..."));
+    run(unloaded, downloading, downloaded, "download",
+        [&] { path_.set(loader_->resolveModels(downloader_, progressCallback)); });
+    Logging::info(logLine("Models downloaded to " + resolvedPath().string()));
+}
+
+void ModelManager::prewarmModels() {
+    if (modelState() == unloaded) downloadModels();
+    const Path path = resolvedPath();
+    if (modelState() == prewarmed) {
+        Logging::debug(logLine("Models already prewarmed, skipping"));
+        return;
+    }
+    run(downloaded, prewarming, prewarmed, "prewarm", [&] { loader_->load(path, true); });
+    Logging::info(logLine("Models prewarmed successfully"));
+}
+
+void ModelManager::loadModels() {
+    if (modelState() == unloaded) downloadModels();
+    const Path path = resolvedPath();
+    const ModelState state = modelState();
+    if (state == loaded) {
+        Logging::debug(logLine("Models already loaded, skipping"));
+        return;
+    }
+    run(state == prewarmed ? prewarmed : downloaded, loading, loaded, "load",
+        [&] { loader_->load(path, false); });
+    Logging::info(logLine("Models loaded successfully"));
+}
+
+void ModelManager::unloadModels() {
+    if (!advance(loaded, unloading) && !advance(prewarmed, unloading)) return;
+    loader_->unload();
+    advance(unloading, unloaded);
+}
+
+void ModelManager::ensureModelsLoaded() {
+    if (isLoaded()) return;
+    platform::Task<> load;
+    bool isFirst = false;
+    {
+        std::lock_guard lock(inflightMutex_);
+        isFirst = !inflightLoad_;
+        // Nobody's child: one caller's cancellation must not take the models from the others. All of them
+        // wait, so the manager outlives it.
+        if (isFirst)
+            inflightLoad_ = platform::Task<>(
+                [this] {
+                    if (isLoaded()) return;
+                    downloadModels();
+                    loadModels();
+                },
+                platform::Cancellation());
+        load = inflightLoad_;
+    }
+    load.wait();
+    if (isFirst) {
+        std::lock_guard lock(inflightMutex_);
+        inflightLoad_ = {};
+    }
+    load.value();
+}
+
+} // namespace tensyl

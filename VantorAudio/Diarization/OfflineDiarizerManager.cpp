@@ -1,0 +1,204 @@
+#include "VantorAudio/Diarization/OfflineDiarizerManager.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Date.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
+#include "Platform/Text/Numbers.h"
+#include "VantorAudio/Diarization/OfflineDiarizationError.h"
+#include "VantorAudio/Diarization/OfflineSegmentationProcessor.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioSampleSource.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace vantor {
+namespace {
+
+using platform::Path;
+using platform::clocks::steadySeconds;
+using Case = OfflineDiarizationError::Case;
+
+const AppLogger& logger() {
+    static const AppLogger instance("OfflineDiarizer");
+    return instance;
+}
+
+void purgeDiarizerRepo(const Path& root, const char* complaint) {
+    try {
+        platform::files::remove(root / OfflineDiarizerModels::folderName);
+    } catch (const platform::FileError& error) {
+        logger().warning(fmt::format("{}: {}", complaint, error.what()));
+    }
+}
+
+/// Whether the files themselves are at fault. Without a network, or when cancelled, deleting them would leave
+/// the user with nothing.
+bool aFreshCopyMayHelp(const std::exception& error) {
+    if (const auto* model = dynamic_cast<const platform::MLModelError*>(&error))
+        return model->reason == platform::MLModelError::Reason::missing ||
+               model->reason == platform::MLModelError::Reason::damaged;
+    return dynamic_cast<const OfflineDiarizationError*>(&error) ||
+           dynamic_cast<const platform::JsonError*>(&error);
+}
+
+} // namespace
+
+OfflineDiarizerManager::OfflineDiarizerManager(const OfflineDiarizerConfig& config) : config_(config) {}
+
+void OfflineDiarizerManager::initialize(OfflineDiarizerModels models) {
+    models_ = std::move(models);
+    logger().info("Offline diarizer models initialized");
+}
+
+void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
+                                           const platform::MLModelConfiguration& configuration,
+                                           bool forceRedownload) {
+    if (models_ && !forceRedownload) {
+        logger().debug("Offline diarizer models already prepared; skipping load");
+        return;
+    }
+    const Path root =
+        std::filesystem::absolute(directory ? *directory : OfflineDiarizerModels::defaultModelsDirectory())
+            .lexically_normal();
+    if (forceRedownload) purgeDiarizerRepo(root, "Failed to purge diarizer cache during forced reload");
+    try {
+        initialize(OfflineDiarizerModels::load(root, configuration));
+        prewarmModels();
+        logger().info("Offline diarizer models loaded from " + root.string());
+        return;
+    } catch (const std::exception& error) {
+        logger().error(fmt::format("Initial offline diarizer model load failed: {}", error.what()));
+        if (!aFreshCopyMayHelp(error)) throw;
+    }
+
+    logger().info("Attempting fallback download and compilation");
+    purgeDiarizerRepo(root, "Failed to remove cached diarizer repo before fallback");
+    try {
+        initialize(OfflineDiarizerModels::load(root, configuration));
+    } catch (const std::exception& error) {
+        logger().error(fmt::format("Fallback offline diarizer model load failed: {}", error.what()));
+        throw;
+    }
+    prewarmModels();
+    logger().info(fmt::format("Fallback download + compile completed in {:.2f}s at {}",
+                              models_->compilationDuration, root.string()));
+}
+
+/// The first prediction of each model is its slowest; silence takes it here, not the first recording.
+void OfflineDiarizerManager::prewarmModels() const {
+    const auto attempt = [](const char* subject, const char* shortSubject, const auto& prewarm) {
+        const double start = steadySeconds();
+        try {
+            prewarm();
+            logger().debug(fmt::format("{} prewarmed in {:.3f}s", subject, steadySeconds() - start));
+        } catch (const std::exception& error) {
+            logger().debug(fmt::format("{} prewarm skipped: {}", shortSubject, error.what()));
+        }
+    };
+    const std::int64_t window = config_.samplesPerWindow();
+    attempt("Segmentation model", "Segmentation", [&] {
+        const platform::MLMultiArray silence({1, 1, window}, platform::MLMultiArrayDataType::float32);
+        models_->segmentationModel.prediction(platform::MLDictionaryFeatureProvider({{"audio", silence}}));
+    });
+    attempt("Embedding stack", "Embedding", [&] {
+        SegmentationOutput speech;
+        speech.speakerWeights = {{{1}}};
+        speech.numChunks = speech.numFrames = speech.numSpeakers = 1;
+        speech.chunkOffsets = {0};
+        speech.frameDuration = std::max(config_.segmentation.windowDurationSeconds, 0.001);
+        OfflineEmbeddingExtractor(models_->fbankModel, models_->embeddingModel,
+                                  PLDATransform(models_->pldaRhoModel, models_->pldaPsi), config_)
+            .extractEmbeddings(ArrayAudioSampleSource(std::vector<float>(std::size_t(window))), speech);
+    });
+}
+
+const OfflineDiarizerModels& OfflineDiarizerManager::loadedModels() const {
+    if (!models_) throw OfflineDiarizationError(Case::modelNotLoaded, "offline-diarizer");
+    return *models_;
+}
+
+void OfflineDiarizerManager::validateAndLoad() {
+    config_.validate();
+    if (!models_) prepareModels();
+}
+
+PreparedDiarization OfflineDiarizerManager::prepare(std::vector<float> audio,
+                                                    const ProgressCallback& progressCallback) {
+    return prepare(std::make_shared<ArrayAudioSampleSource>(std::move(audio)), 0, progressCallback);
+}
+
+PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioSampleSource> audioSource,
+                                                    double audioLoadingSeconds,
+                                                    const ProgressCallback& progressCallback) {
+    validateAndLoad();
+    const OfflineDiarizerModels& models = loadedModels();
+    const double start = steadySeconds();
+    const std::int64_t step = config_.samplesPerStep();
+    const int expectedWindows =
+        int(std::max<std::int64_t>(1, (audioSource->sampleCount() + step - 1) / step));
+
+    PreparedDiarization prepared;
+    prepared.audioSource = audioSource;
+    prepared.audioLoadingSeconds = audioLoadingSeconds;
+    platform::Stream<SegmentationChunk> windows;
+
+    // The embeddings are extracted while later windows are still being segmented. Both end before this
+    // returns.
+    platform::TaskGroup<> workers;
+    workers.add([&] {
+        try {
+            prepared.segmentation = OfflineSegmentationProcessor::process(
+                *audioSource, models.segmentationModel, config_, [&](SegmentationChunk chunk) {
+                    if (progressCallback) progressCallback(chunk.chunkIndex + 1, expectedWindows);
+                    return windows.push(std::move(chunk)) ? SegmentationChunkContinuation::proceed
+                                                          : SegmentationChunkContinuation::stop;
+                });
+            windows.finish();
+        } catch (...) {
+            windows.finish(std::current_exception());
+            throw;
+        }
+        prepared.segmentationSeconds = steadySeconds() - start;
+    });
+    workers.add([&] {
+        const OfflineEmbeddingExtractor extractor(models.fbankModel, models.embeddingModel,
+                                                  PLDATransform(models.pldaRhoModel, models.pldaPsi),
+                                                  config_);
+        prepared.timedEmbeddings = extractor.extractEmbeddings(*audioSource, windows);
+        prepared.embeddingExtractionSeconds = steadySeconds() - start;
+    });
+    workers.results();
+    prepared.prepareWallSeconds = steadySeconds() - start;
+
+    using platform::numbers::shortest;
+    logger().debug(
+        fmt::format("Segmentation completed in {}s (async)", shortest(prepared.segmentationSeconds)));
+    logger().debug(fmt::format("Embedding extraction produced {} vectors in {}s (async)",
+                               prepared.embeddingCount(), shortest(prepared.embeddingExtractionSeconds)));
+    return prepared;
+}
+
+DiarizationResult OfflineDiarizerManager::process(std::vector<float> audio,
+                                                  const ProgressCallback& progressCallback) {
+    return cluster(prepare(std::move(audio), progressCallback));
+}
+
+DiarizationResult OfflineDiarizerManager::process(std::shared_ptr<const AudioSampleSource> audioSource,
+                                                  double audioLoadingSeconds,
+                                                  const ProgressCallback& progressCallback) {
+    return cluster(prepare(std::move(audioSource), audioLoadingSeconds, progressCallback));
+}
+
+std::vector<std::vector<float>>
+OfflineDiarizerManager::embedSpans(const AudioSampleSource& audioSource,
+                                   std::span<const OfflineEmbeddingExtractor::Span> spans) {
+    validateAndLoad();
+    const OfflineDiarizerModels& models = loadedModels();
+    return OfflineEmbeddingExtractor(models.fbankModel, models.embeddingModel, std::nullopt, config_)
+        .embedSpans(audioSource, spans);
+}
+
+} // namespace vantor

@@ -1,0 +1,95 @@
+#include "VantorAudio/Diarization/OfflineDiarizerModels.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Date.h"
+#include "Platform/System/Encoding.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "VantorAudio/Diarization/OfflineDiarizationError.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+namespace vantor {
+namespace {
+
+using platform::MLComputeUnits;
+using platform::Path;
+using Case = OfflineDiarizationError::Case;
+
+const AppLogger& logger() {
+    static const AppLogger instance("OfflineDiarizerModels");
+    return instance;
+}
+
+const char* name(MLComputeUnits units) {
+    switch (units) {
+    case MLComputeUnits::cpuOnly:
+        return ".cpuOnly";
+    case MLComputeUnits::cpuAndGPU:
+        return ".cpuAndGPU";
+    case MLComputeUnits::all:
+        return ".all";
+    case MLComputeUnits::cpuAndNeuralEngine:
+        return ".cpuAndNeuralEngine";
+    }
+    return ".unknown";
+}
+
+std::string readPLDAParameters(const Path& root) {
+    for (const char* folder :
+         {"", "speaker-diarization", "speaker-diarization-coreml", "speaker-diarization-offline"})
+        if (auto text = platform::files::readIfPresent(root / folder / "plda-parameters.json")) return *text;
+    throw OfflineDiarizationError(Case::processingFailed,
+                                  "PLDA parameters file not found in " + root.string());
+}
+
+std::vector<double> loadPLDAPsi(const Path& root) {
+    const platform::Json parameters = platform::Json::parse(readPLDAParameters(root));
+    const platform::Json* value = &parameters;
+    for (const char* key : {"tensors", "psi", "data_base64"})
+        if (value) value = value->find(key);
+    std::optional<std::string> bytes;
+    if (value && value->string()) {
+        std::string text = *value->string();
+        std::erase_if(text, [](unsigned char c) { return !std::isalnum(c) && !std::strchr("+/=", c); });
+        bytes = platform::fromBase64(text);
+    }
+    if (!bytes) throw OfflineDiarizationError(Case::processingFailed, "Failed to decode PLDA psi parameters");
+
+    static_assert(std::endian::native == std::endian::little);
+    std::vector<float> psi(bytes->size() / sizeof(float));
+    if (psi.empty()) throw OfflineDiarizationError(Case::processingFailed, "PLDA psi tensor is empty");
+    std::memcpy(psi.data(), bytes->data(), psi.size() * sizeof(float));
+    return {psi.begin(), psi.end()};
+}
+
+} // namespace
+
+Path OfflineDiarizerModels::defaultModelsDirectory() {
+    return platform::folders::applicationSupport() / "VantorAudio" / "Models";
+}
+
+OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
+                                                  const platform::MLModelConfiguration& configuration) {
+    logger().info("Loading offline diarization models from " + root.string());
+    const double start = platform::clocks::steadySeconds();
+    const MLComputeUnits units = configuration.computeUnits;
+    const auto open = [&](const char* file, MLComputeUnits where) {
+        return platform::MLModel(root / folderName / file, {where, true});
+    };
+    OfflineDiarizerModels models{
+        open("Segmentation.mlmodelc", units), open("FBank.mlmodelc", MLComputeUnits::cpuOnly),
+        open("Embedding.mlmodelc", units), open("PldaRho.mlmodelc", units), loadPLDAPsi(root)};
+    models.compilationDuration = platform::clocks::steadySeconds() - start;
+    logger().info(fmt::format("Offline diarization models ready (compile: {:.2f}s, "
+                              "computeUnits: segmentation/embedding/plda={}, fbank=.cpuOnly)",
+                              models.compilationDuration, name(units)));
+    return models;
+}
+
+} // namespace vantor

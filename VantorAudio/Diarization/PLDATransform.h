@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Platform/Models/MLModel.h"
+
+#include <span>
+#include <vector>
+
+namespace vantor {
+
+/// Projects speaker embeddings to the features in which speakers differ most. Several threads may share one.
+class PLDATransform {
+public:
+    static constexpr std::size_t embeddingDimension = 256;
+    static constexpr std::size_t rhoDimension = 128;
+    static constexpr std::size_t maxBatchSize = 32;
+
+    /// `psi`: how much speakers differ in each of the features.
+    PLDATransform(platform::MLModel pldaRhoModel, std::vector<double> psi);
+
+    const std::vector<double>& phiParameters() const { return psi_; }
+
+    /// One row of features an embedding, in order. Throws OfflineDiarizationError, before any prediction when
+    /// an embedding has another length, and platform::CancellationError.
+    std::vector<std::vector<double>> transform(std::span<const std::vector<float>> embeddings) const;
+
+    /// The cosine of two rows of features; 0 where there is none.
+    static double score(std::span<const double> a, std::span<const double> b);
+
+private:
+    void appendBatch(std::span<const std::vector<float>> embeddings,
+                     std::vector<std::vector<double>>& rows) const;
+
+    platform::MLModel pldaRhoModel_;
+    std::vector<double> psi_;
+};
+
+} // namespace vantor

@@ -1,0 +1,25 @@
+#include "VantorAudio/Diarization/VDSPOperations.h"
+
+#include "Platform/Compute/VectorMath.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace vantor::VDSPOperations {
+
+float logSumExp(std::span<const float> values) {
+    if (values.empty()) return -std::numeric_limits<float>::infinity();
+    const float largest = *std::max_element(values.begin(), values.end());
+    float total = 0;
+    for (float value : values) total += std::exp(value - largest);
+    return largest + std::log(total);
+}
+
+std::vector<float> l2Normalize(std::vector<float> vector) {
+    const float norm = std::sqrt(platform::dotProduct(vector, vector));
+    platform::scale(vector, 1 / (norm <= 1e-12f ? 1e-12f : norm));
+    return vector;
+}
+
+} // namespace vantor::VDSPOperations

@@ -22,21 +22,21 @@ public:
 
     virtual ~SegmentSeeking() = default;
 
-    /// `timeToken` is the token of 0.00 s, `specialToken` the first that is no text.
+    /// The window begins at the sample `currentSeek`; `timeToken` is the token of its 0.00 s.
     virtual SeekPointAndSegments findSeekPointAndSegments(const DecodingResult& decodingResult,
                                                           const DecodingOptions& options,
                                                           std::int64_t allSegmentsCount,
                                                           std::int64_t currentSeek, std::int64_t segmentSize,
-                                                          int sampleRate, int timeToken, int specialToken,
+                                                          int sampleRate, int timeToken,
                                                           const WhisperTokenizer& tokenizer) const = 0;
 
-    /// The segments with their words. Row i of the weights belongs to the i-th token of the segments.
-    virtual std::optional<std::vector<TranscriptionSegment>>
+    /// The segments of one window with their words. Row i of the weights belongs to the i-th token of the
+    /// segments.
+    virtual std::vector<TranscriptionSegment>
     addWordTimestamps(std::vector<TranscriptionSegment> segments,
                       const platform::MLMultiArray& alignmentWeights, const WhisperTokenizer& tokenizer,
-                      std::int64_t seek, std::int64_t segmentSize, std::string_view prependPunctuations,
-                      std::string_view appendPunctuations, float lastSpeechTimestamp,
-                      const DecodingOptions& options, const TranscriptionTimings& timings) const = 0;
+                      std::int64_t seek, std::string_view prependPunctuations,
+                      std::string_view appendPunctuations, float lastSpeechTimestamp) const = 0;
 };
 
 } // namespace auralex

@@ -36,11 +36,15 @@ public:
     virtual std::optional<std::int64_t> windowSize() const = 0; ///< audio frames a window
     virtual std::optional<std::int64_t> embedSize() const = 0;
 
-    /// One step of the model.
-    virtual TextDecoderOutput predictLogits(const TextDecoderInput& input) = 0;
+    /// One step of the model; nothing without a model.
+    virtual std::optional<TextDecoderOutput> predictLogits(const TextDecoderInput& input) = 0;
     virtual DecodingInputs prepareDecoderInputs(const std::vector<int>& initialPrompt);
-    /// Writes the prompt that the options ask for into the inputs.
+    /// Makes the prompt that the options ask for the initial one. Without options it is the start of a
+    /// transcript alone.
     virtual void prefillDecoderInputs(DecodingInputs& inputs, const std::optional<DecodingOptions>& options);
+    /// Decodes one window from the initial prompt on; the inputs must be fresh or reset. The arrays of the
+    /// result's cache are the inputs' own: use them before the next decoding. Row i of its alignment weights
+    /// belongs to token i of the result.
     virtual DecodingResult decodeText(const AudioEncoderOutputType& encoderOutput, DecodingInputs& inputs,
                                       TokenSampling& sampler, const DecodingOptions& options,
                                       const TranscriptionCallback& callback) = 0;
@@ -48,6 +52,15 @@ public:
     virtual DecodingResult detectLanguage(const AudioEncoderOutputType& encoderOutput, DecodingInputs& inputs,
                                           TokenSampling& sampler, const DecodingOptions& options,
                                           platform::Float16 temperature) = 0;
+
+    /// Writes what a step returned, [1, E, 1, n], into the caches' columns from `insertAtIndex` on.
+    static void updateKVCache(const platform::MLMultiArray& keyTensor, const platform::MLMultiArray& keySlice,
+                              const platform::MLMultiArray& valueTensor,
+                              const platform::MLMultiArray& valueSlice, std::int64_t insertAtIndex);
+    /// Writes a step's weights into the row behind `insertAtIndex`: that of the token which the step gave.
+    static void updateAlignmentWeights(const platform::MLMultiArray& alignmentTensor,
+                                       const platform::MLMultiArray& alignmentSlice,
+                                       std::int64_t insertAtIndex);
 };
 
 } // namespace auralex

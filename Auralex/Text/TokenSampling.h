@@ -6,13 +6,19 @@
 
 namespace auralex {
 
+struct SamplingResult {
+    int token = 0;
+    float logProb = 0;
+    bool completed = false; ///< the sequence ends with this token
+};
+
 /// Chooses the next token. One decoding at a time.
 class TokenSampling {
 public:
     virtual ~TokenSampling() = default;
-    /// Appends the next token and its log probability. True when the sequence has ended with it.
-    virtual bool update(std::vector<int>& tokens, const platform::MLMultiArray& logits,
-                        std::vector<float>& logProbs) = 0;
+    /// The token that follows `tokens`. `logits` holds a float16 score for each token of the vocabulary.
+    virtual SamplingResult update(const std::vector<int>& tokens, const platform::MLMultiArray& logits,
+                                  const std::vector<float>& logProbs) = 0;
     /// Closes the sequence with the end token if it isn't.
     virtual void finalize(std::vector<int>& tokens, std::vector<float>& logProbs) = 0;
 };

@@ -40,6 +40,10 @@ public:
     virtual std::vector<TranscriptionSegment>
     windowPostProcess(std::int64_t seek, std::int64_t segmentSize,
                       std::vector<TranscriptionSegment> originalSegments);
+    virtual std::shared_ptr<TranscriptionResult>
+    finalizeTranscriptionResult(const std::vector<int>& tokens, std::vector<TranscriptionSegment> segments,
+                                const std::optional<std::string>& language,
+                                const TranscriptionTimings& timings);
 
     TranscriptionTimings timings;
     platform::Progress progress; ///< counts samples

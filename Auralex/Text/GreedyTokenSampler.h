@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Auralex/Models/DecodingOptions.h"
+#include "Auralex/Text/TokenSampling.h"
+#include "Platform/Models/Float16.h"
+
+namespace auralex {
+
+/// At temperature 0 the likeliest token, above it one of the `topK` likeliest, drawn by their probabilities.
+class GreedyTokenSampler : public TokenSampling {
+public:
+    GreedyTokenSampler(platform::Float16 temperature, int eotToken, const DecodingOptions& decodingOptions)
+        : temperature(temperature), eotToken(eotToken), topK(decodingOptions.topK) {}
+
+    /// Throws WhisperError, decodingFailed, when no token has a probability.
+    SamplingResult update(const std::vector<int>& tokens, const platform::MLMultiArray& logits,
+                          const std::vector<float>& logProbs) override;
+    void finalize(std::vector<int>& tokens, std::vector<float>& logProbs) override;
+
+    platform::Float16 temperature;
+    int eotToken;
+    int topK;
+};
+
+} // namespace auralex

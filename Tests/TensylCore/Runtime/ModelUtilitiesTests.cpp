@@ -1,10 +1,8 @@
-#include "TensylCore/Models/ModelUtilities.h"
+#include "TensylCore/Runtime/ModelUtilities.h"
 
-#include "Platform/Models/MLModel.h"
 #include "Platform/System/Files.h"
-#include "TensylCore/Models/ComputeUnits.h"
-#include "TensylCore/Models/ModelState.h"
-#include "TensylCore/Models/MultiArrays.h"
+#include "TensylCore/Runtime/ModelState.h"
+#include "TensylCore/Runtime/MultiArrays.h"
 
 #include <gmock/gmock.h>
 
@@ -29,10 +27,10 @@ TEST(ModelUtilities, FindsModelsInFolders) {
     files::createFolder(inPackage(folder / "A.mlpackage"));
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A"), inPackage(folder / "A.mlpackage"));
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path()), inPackage(folder / "A.mlpackage"));
-    EXPECT_EQ(ModelUtilities::detectModelURLRecursively(folder.path(), "A"), folder / "A.mlmodelc");
+    EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A", true), folder / "A.mlmodelc");
 
     files::createFolder(folder / "deep/A.mlmodelc");
-    EXPECT_EQ(ModelUtilities::detectModelURLRecursively(folder.path(), "A"), folder / "deep/A.mlmodelc");
+    EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A", true), folder / "deep/A.mlmodelc");
     files::createFolder(folder / "A.mlmodelc");
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path(), "A"), folder / "A.mlmodelc");
     EXPECT_EQ(ModelUtilities::detectModelURL(folder.path()), folder / "A.mlmodelc");
@@ -43,15 +41,14 @@ TEST(ModelUtilities, ReadsSizesFromDescriptions) {
     description.inputDescriptionsByName["mel"].multiArrayConstraint = {.shape = {1, 80, 3000}};
     description.inputDescriptionsByName["count"] = {.type = platform::MLFeatureType::int64};
     description.outputDescriptionsByName["logits"].multiArrayConstraint = {.shape = {1, 1, 51865}};
-    const platform::MLModel loaded(description, {});
-    const auto* model = &loaded;
+    const std::optional<platform::MLModel> model(std::in_place, description, platform::MLModel::Function());
     EXPECT_EQ(ModelUtilities::getModelInputDimension(model, "mel", 1), 80);
     EXPECT_EQ(ModelUtilities::getModelOutputDimension(model, "logits", 2), 51865);
     for (const int position : {-1, 3})
         EXPECT_EQ(ModelUtilities::getModelInputDimension(model, "mel", position), std::nullopt);
     EXPECT_EQ(ModelUtilities::getModelInputShape(model, "count"), std::nullopt);
     EXPECT_EQ(ModelUtilities::getModelInputShape(model, "logits"), std::nullopt);
-    EXPECT_EQ(ModelUtilities::getModelInputShape(nullptr, "mel"), std::nullopt);
+    EXPECT_EQ(ModelUtilities::getModelInputShape(std::nullopt, "mel"), std::nullopt);
 }
 
 TEST(ModelUtilities, Names) {

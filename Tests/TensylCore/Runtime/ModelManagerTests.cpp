@@ -1,4 +1,4 @@
-#include "TensylCore/Models/ModelManager.h"
+#include "TensylCore/Runtime/ModelManager.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "TensylCore/Models/MultiArrays.h"
+#include "TensylCore/Runtime/MultiArrays.h"
 
 #include "Platform/Models/MLModelError.h"
 

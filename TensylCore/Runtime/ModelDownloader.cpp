@@ -1,11 +1,10 @@
-#include "TensylCore/Models/ModelDownloader.h"
+#include "TensylCore/Runtime/ModelDownloader.h"
 
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "TensylCore/Models/ComputeUnits.h"
-#include "TensylCore/Models/ModelUtilities.h"
 #include "TensylCore/Runtime/Logging.h"
+#include "TensylCore/Runtime/ModelUtilities.h"
 
 #include <fmt/format.h>
 

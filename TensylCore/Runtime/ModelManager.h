@@ -3,9 +3,9 @@
 #include "Platform/System/Error.h"
 #include "Platform/System/Path.h"
 #include "Platform/Tasks/Task.h"
-#include "TensylCore/Models/ModelDownloader.h"
-#include "TensylCore/Models/ModelState.h"
 #include "TensylCore/Runtime/Concurrency.h"
+#include "TensylCore/Runtime/ModelDownloader.h"
+#include "TensylCore/Runtime/ModelState.h"
 
 #include <atomic>
 #include <functional>

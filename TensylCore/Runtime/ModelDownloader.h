@@ -4,7 +4,7 @@
 #include "Platform/System/Error.h"
 #include "Platform/System/Path.h"
 #include "TensylCore/Hub/HubApi.h"
-#include "TensylCore/Models/ModelState.h"
+#include "TensylCore/Runtime/ModelState.h"
 
 #include <functional>
 #include <optional>

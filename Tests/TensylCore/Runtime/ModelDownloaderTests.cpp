@@ -1,4 +1,4 @@
-#include "TensylCore/Models/ModelDownloader.h"
+#include "TensylCore/Runtime/ModelDownloader.h"
 
 #include "Platform/System/Files.h"
 #include "TensylCore/Hub/HubErrors.h"

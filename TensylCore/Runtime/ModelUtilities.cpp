@@ -1,0 +1,114 @@
+#include "TensylCore/Runtime/ModelUtilities.h"
+
+#include "Platform/System/Files.h"
+
+namespace tensyl {
+
+using platform::MLComputeUnits;
+using platform::MLModel;
+using platform::Path;
+namespace files = platform::files;
+
+std::string description(MLComputeUnits units) {
+    switch (units) {
+    case MLComputeUnits::cpuOnly:
+        return "cpuOnly";
+    case MLComputeUnits::cpuAndGPU:
+        return "cpuAndGPU";
+    case MLComputeUnits::all:
+        return "all";
+    case MLComputeUnits::cpuAndNeuralEngine:
+        return "cpuAndNeuralEngine";
+    }
+    return "unknown";
+}
+
+std::string displayName(MLComputeUnits units) {
+    switch (units) {
+    case MLComputeUnits::cpuOnly:
+        return "CPU";
+    case MLComputeUnits::cpuAndGPU:
+        return "GPU";
+    case MLComputeUnits::all:
+        return "All";
+    case MLComputeUnits::cpuAndNeuralEngine:
+        return "Neural Engine";
+    }
+    return "Unknown";
+}
+
+namespace ModelUtilities {
+
+namespace {
+
+const Path modelInPackage = "Data/com.apple.CoreML/model.mlmodel";
+
+std::optional<Shape> shapeOf(const std::map<std::string, platform::MLFeatureDescription>& features,
+                             const std::string& name) {
+    const auto feature = features.find(name);
+    if (feature == features.end() || !feature->second.multiArrayConstraint) return std::nullopt;
+    return feature->second.multiArrayConstraint->shape;
+}
+
+std::optional<std::int64_t> dimension(const std::optional<Shape>& shape, int position) {
+    if (!shape || position < 0 || static_cast<std::size_t>(position) >= shape->size()) return std::nullopt;
+    return (*shape)[static_cast<std::size_t>(position)];
+}
+
+} // namespace
+
+Path detectModelURL(const Path& folder, const std::string& name, bool recursive) {
+    const Path compiled = folder / (name + ".mlmodelc");
+    if (files::exists(compiled)) return compiled;
+    if (!recursive) {
+        const Path package = folder / (name + ".mlpackage") / modelInPackage;
+        return files::exists(package) ? package : compiled;
+    }
+    Path found = compiled;
+    try {
+        files::walk(folder, [&](const Path& path, const files::Info&) {
+            if (path.filename() != compiled.filename()) return files::Walk::into;
+            found = path;
+            return files::Walk::stop;
+        });
+    } catch (const platform::FileError&) {
+        // A folder that can't be read holds no model for us.
+    }
+    return found;
+}
+
+std::optional<Path> detectModelURL(const Path& folder) {
+    std::vector<Path> entries;
+    try {
+        entries = files::list(folder);
+    } catch (const platform::FileError&) {
+        return std::nullopt;
+    }
+    for (const Path& entry : entries)
+        if (entry.extension() == ".mlmodelc") return entry;
+    for (const Path& entry : entries)
+        if (entry.extension() == ".mlpackage") return entry / modelInPackage;
+    return std::nullopt;
+}
+
+std::optional<Shape> getModelInputShape(const std::optional<MLModel>& model, const std::string& name) {
+    return model ? shapeOf(model->modelDescription().inputDescriptionsByName, name) : std::nullopt;
+}
+
+std::optional<Shape> getModelOutputShape(const std::optional<MLModel>& model, const std::string& name) {
+    return model ? shapeOf(model->modelDescription().outputDescriptionsByName, name) : std::nullopt;
+}
+
+std::optional<std::int64_t> getModelInputDimension(const std::optional<MLModel>& model,
+                                                   const std::string& name, int position) {
+    return dimension(getModelInputShape(model, name), position);
+}
+
+std::optional<std::int64_t> getModelOutputDimension(const std::optional<MLModel>& model,
+                                                    const std::string& name, int position) {
+    return dimension(getModelOutputShape(model, name), position);
+}
+
+} // namespace ModelUtilities
+
+} // namespace tensyl

@@ -141,6 +141,31 @@ void unfold(const float* x, const Geometry& geometry, float* matrix) {
     });
 }
 
+LAVENA_VECTORIZED void addScaled(const float* from, std::int64_t step, float factor, float* to,
+                                 std::int64_t count) {
+    if (step == 1)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < count; ++i) to[i] += from[i] * factor;
+    else
+        for (std::int64_t i = 0; i < count; ++i) to[i] += from[i * step] * factor;
+}
+
+// Few channels at a time make no matrix worth the name: adds up what each element of the kernel contributes.
+void convolveDirectly(const float* x, const float* weights, const Geometry& geometry, float* result) {
+    for (std::int64_t channel = 0; channel < geometry.outputChannels; ++channel) {
+        float* const to = result + channel * geometry.outputSize();
+        std::fill_n(to, geometry.outputSize(), 0.0f);
+        for (std::int64_t i = 0; i < geometry.inputChannels * geometry.kernelSize(); ++i) {
+            const float* const from = x + i / geometry.kernelSize() * geometry.inputSize();
+            const float weight = weights[channel * geometry.inputChannels * geometry.kernelSize() + i];
+            forEachLine(geometry.output, geometry.input, geometry, i % geometry.kernelSize(),
+                        [&](auto line, auto first, auto count, auto at, auto step) {
+                            addScaled(from + at, step, weight, to + line + first, count);
+                        });
+        }
+    }
+}
+
 void fillWithBias(const float* bias, std::int64_t channels, std::int64_t size, float* result) {
     for (std::int64_t channel = 0; channel < channels; ++channel)
         std::fill_n(result + channel * size, size, bias ? bias[channel] : 0.0f);
@@ -173,6 +198,28 @@ Kernel prepareConv(Call& call) {
     Kernel kernel;
     kernel.results = {{Kind::real, convolution.resultShape}};
     finishing.checkAddend(call, kernel.results[0]);
+    if (geometry.groups > 1 && geometry.inputChannels * geometry.outputChannels <= 4) {
+        kernel.run = [=](const Run& run) {
+            parallelFor(geometry.batch * geometry.groups, geometry.outputChannels * size * depth,
+                        [&](std::int64_t first, std::int64_t last) {
+                            for (std::int64_t part = first; part < last; ++part) {
+                                const std::int64_t firstChannel =
+                                                       part % geometry.groups * geometry.outputChannels,
+                                                   start = part * geometry.outputChannels * size;
+                                float* const result = run.out<float>() + start;
+                                convolveDirectly(run.in<float>(convolution.x) +
+                                                     part * geometry.inputChannels * geometry.inputSize(),
+                                                 run.in<float>(convolution.weight) + firstChannel * depth,
+                                                 geometry, result);
+                                complete({.rowBias = finishing.biasFor(run, firstChannel),
+                                          .activation = finishing.activation,
+                                          .addend = finishing.addendFor(run, start)},
+                                         result, geometry.outputChannels, size);
+                            }
+                        });
+        };
+        return kernel;
+    }
     if (!geometry.isPointwise()) kernel.scratchBytes = static_cast<std::size_t>(depth * size) * sizeof(float);
     kernel.run = [=](const Run& run) {
         for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {

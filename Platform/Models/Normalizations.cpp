@@ -128,6 +128,38 @@ LAVENA_VECTORIZED void normalizeRows(const float* x, const float* gamma, const f
     }
 }
 
+/// The same for elements that lie `stride` apart, so many columns side by side; gamma and beta have one
+/// number a row.
+LAVENA_VECTORIZED void normalizeColumns(const float* x, const float* gamma, const float* beta, float* to,
+                                        std::int64_t count, std::int64_t stride, std::int64_t width,
+                                        float epsilon) {
+    constexpr std::int64_t most = 64;
+    float mean[most], scale[most];
+    for (std::int64_t start = 0; start < width; start += most) {
+        const std::int64_t here = width - start < most ? width - start : most;
+        std::fill_n(mean, here, 0.0f);
+        std::fill_n(scale, here, 0.0f);
+        for (std::int64_t row = 0; row < count; ++row)
+            for (std::int64_t i = 0; i < here; ++i) mean[i] += x[row * stride + start + i];
+        for (std::int64_t i = 0; i < here; ++i) mean[i] /= static_cast<float>(count);
+        for (std::int64_t row = 0; row < count; ++row)
+            for (std::int64_t i = 0; i < here; ++i) {
+                const float centered = x[row * stride + start + i] - mean[i];
+                scale[i] += centered * centered;
+            }
+        for (std::int64_t i = 0; i < here; ++i)
+            scale[i] = 1 / std::sqrt(scale[i] / static_cast<float>(count) + epsilon);
+        for (std::int64_t row = 0; row < count; ++row) {
+            const float factor = gamma ? gamma[row] : 1, shift = beta ? beta[row] : 0;
+            const float* const from = x + row * stride + start;
+            float* const result = to + row * stride + start;
+#pragma GCC ivdep
+            for (std::int64_t i = 0; i < here; ++i)
+                result[i] = (from[i] - mean[i]) * scale[i] * factor + shift;
+        }
+    }
+}
+
 /// The place of every element of a box that lies in a larger tensor, whose steps are given.
 std::vector<std::int64_t> placesIn(const Shape& sizes, const Shape& steps) {
     std::vector<std::int64_t> places{0};
@@ -177,6 +209,25 @@ Kernel layerNorm(Call& call) {
             parallelFor(rows, count * 4, [&](std::int64_t first, std::int64_t last) {
                 normalizeRows(from + first * count, scale, shift, to + first * count, last - first, count,
                               epsilon);
+            });
+        };
+    } else if (sizes.size() == 1) {
+        // One dimension in the middle: the channels of [batch, channels, 1, time].
+        const std::int64_t inner = steps[0], outer = rows / inner;
+        constexpr std::int64_t block = 64;
+        const std::int64_t blocks = (inner + block - 1) / block;
+        kernel.mayOverwriteInput = true;
+        kernel.run = [=](const Run& run) {
+            const float *const from = run.in<float>(x), *const scale = at(run, gamma),
+                               *const shift = at(run, beta);
+            float* const to = run.out<float>();
+            parallelFor(outer * blocks, count * block * 4, [&](std::int64_t first, std::int64_t last) {
+                for (std::int64_t part = first; part < last; ++part) {
+                    const std::int64_t column = part % blocks * block;
+                    const std::int64_t offset = part / blocks * count * inner + column;
+                    normalizeColumns(from + offset, scale, shift, to + offset, count, inner,
+                                     std::min(block, inner - column), epsilon);
+                }
             });
         };
     } else {

@@ -328,7 +328,8 @@ std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& folder,
 
 std::vector<std::string> functionNames(const std::filesystem::path& folder) {
     std::vector<std::string> names;
-    for (const Function& function : openFolder(folder)->program().functions) names.push_back(function.name);
+    const std::shared_ptr<Folder> opened = openFolder(folder);
+    for (const Function& function : opened->program().functions) names.push_back(function.name);
     return names;
 }
 

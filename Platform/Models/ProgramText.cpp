@@ -488,23 +488,34 @@ private:
         }
     }
 
+    /// `write_state(...)` has nothing to give.
+    bool isCallWithoutResults() {
+        const auto start = at_;
+        word();
+        const bool isCall = next() == '(';
+        at_ = start;
+        return isCall;
+    }
+
     void statement(Block& block, int depth) {
         struct Result {
             std::string_view name;
             ValueType type;
         };
         std::vector<Result> results;
-        do {
-            ValueType declared = type();
-            const std::string_view name = word();
-            results.push_back({name, std::move(declared)});
-        } while (accept(','));
-        expect('=');
+        if (!isCallWithoutResults()) {
+            do {
+                ValueType declared = type();
+                const std::string_view name = word();
+                results.push_back({name, std::move(declared)});
+            } while (accept(','));
+            expect('=');
+        }
 
         Operation operation;
         operation.type = word();
         arguments(operation, depth);
-        operation.name = results.front().name;
+        operation.name = results.empty() ? operation.type : std::string(results.front().name);
         std::optional<Constant> value;
         attributes(operation.name, value);
         expect(';');

@@ -1,0 +1,238 @@
+#include "Platform/Models/MLModel.h"
+#include "Tests/Platform/Models/ModelFolder.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <optional>
+#include <string>
+#include <thread>
+
+using namespace platform;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Reason = MLModelError::Reason;
+using Type = MLMultiArrayDataType;
+
+namespace {
+
+std::optional<MLModelError> failure(const std::function<void()>& action) {
+    try {
+        action();
+        return std::nullopt;
+    } catch (const MLModelError& error) {
+        return error;
+    }
+}
+
+std::vector<float> result(const MLModel& model, const MLDictionaryFeatureProvider& input,
+                          const char* name = "y") {
+    return model.prediction(input)->multiArray(name)->toFloats();
+}
+
+const char* const doubling = R"(func main<ios17>(tensor<fp16, [2, 3]> x) {
+    tensor<fp16, [2, 3]> y = add(x = x, y = x)[name = string("y")];
+} -> (y);)";
+
+} // namespace
+
+TEST(MLModel, TellsApartWhatIsMissingDamagedAndUnsupported) {
+    EXPECT_EQ(failure([] { MLModel("/nowhere/at/all.mlmodelc"); })->reason, Reason::missing);
+    EXPECT_EQ(failure([] { MLModel(ModelFolder("func main<ios17>(").path()); })->reason, Reason::damaged);
+    const auto unsupported = failure([] {
+        MLModel(
+            ModelFolder(
+                "func main<ios17>(tensor<fp32, [1]> x) { tensor<fp32, [1]> y = teleport(x = x); } -> (y);")
+                .path());
+    });
+    EXPECT_EQ(unsupported->reason, Reason::unsupported);
+    EXPECT_THAT(unsupported->what(), HasSubstr("teleport"));
+    const auto noFunction = failure([] { MLModel(ModelFolder(doubling).path(), {.functionName = "other"}); });
+    EXPECT_THAT(noFunction->what(), HasSubstr("other"));
+}
+
+TEST(MLModel, TakesInputsOfAnyTypeAndStridesAndNamesTheMissingOne) {
+    const ModelFolder folder(doubling);
+    const MLModel model(folder.path());
+    const MLMultiArray whole({2, 16}, Type::float64);
+    whole.fill(99);
+    const MLMultiArray padded(whole.memory(), {2, 3}, Type::float64, {16, 1});
+    for (int i = 0; i < 6; ++i) padded.set(i, i);
+    const auto output =
+        model.prediction(MLDictionaryFeatureProvider({{"x", padded}, {"unknown to it", padded}}));
+    EXPECT_EQ(output->featureNames(), std::set<std::string>{"y"});
+    EXPECT_EQ(output->multiArray("y")->dataType(), Type::float16);
+    EXPECT_THAT(output->multiArray("y")->toFloats(), ElementsAre(0, 2, 4, 6, 8, 10));
+
+    const auto missing = failure([&] { model.prediction(MLDictionaryFeatureProvider()); });
+    EXPECT_EQ(missing->reason, Reason::invalidInput);
+    EXPECT_THAT(missing->what(), HasSubstr("\"x\""));
+    const auto wrong = failure([&] {
+        result(model, MLDictionaryFeatureProvider({{"x", MLMultiArray({3, 2}, Type::float32)}}));
+    });
+    EXPECT_THAT(wrong->what(), HasSubstr("[2, 3]"));
+}
+
+TEST(MLModel, WritesIntoOutputBackingsThatMayBeItsInputs) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [2]> a, tensor<fp32, [2]> b) {
+        tensor<fp32, [2]> sum = add(x = a, y = b);
+        tensor<fp32, [2]> difference = sub(x = a, y = b);
+    } -> (sum, difference);)");
+    const MLModel model(folder.path());
+    const auto a = MLMultiArray::ofFloats({2}, {5, 7}), b = MLMultiArray::ofFloats({2}, {1, 2});
+    const auto output = model.prediction(MLDictionaryFeatureProvider({{"a", a}, {"b", b}}),
+                                         {.outputBackings = {{"sum", a}, {"difference", b}}});
+    EXPECT_THAT(a.toFloats(), ElementsAre(6, 9));
+    EXPECT_THAT(b.toFloats(), ElementsAre(4, 5));
+    EXPECT_EQ(output->multiArray("sum")->dataPointer(), a.dataPointer());
+
+    const MLMultiArray apart({4}, Type::float32);
+    model.prediction(MLDictionaryFeatureProvider({{"a", a}, {"b", b}}),
+                     {.outputBackings = {{"sum", MLMultiArray(apart.memory(), {2}, Type::float32, {2})}}});
+    EXPECT_THAT(apart.toFloats(), ElementsAre(10, 0, 14, 0));
+
+    for (const MLMultiArray& wrong : {MLMultiArray({3}, Type::float32), MLMultiArray({2}, Type::float16)}) {
+        const auto refused = failure([&] {
+            model.prediction(MLDictionaryFeatureProvider({{"a", a}, {"b", b}}),
+                             {.outputBackings = {{"difference", wrong}}});
+        });
+        EXPECT_EQ(refused->reason, Reason::invalidInput);
+        EXPECT_THAT(refused->what(), HasSubstr("difference"));
+    }
+}
+
+TEST(MLModel, StatesBeginAtZeroAndChangeWithTheirOwnPredictions) {
+    const ModelFolder folder(
+        R"(func main<ios18>(tensor<fp16, [2]> x, state<tensor<fp16, [2]>> total, state<tensor<fp16, [2]>> before) {
+        tensor<fp16, [2]> old = read_state(input = total);
+        tensor<fp16, [2]> new = add(x = old, y = x);
+        write_state(data = new, input = total);
+        write_state(data = old, input = before);
+        tensor<fp16, [2]> again = read_state(input = total);
+        tensor<fp16, [2]> y = mul(x = again, y = fp16(10));
+    } -> (y, old);)");
+    const MLModel model(folder.path());
+    EXPECT_EQ(model.modelDescription().stateDescriptionsByName.size(), 2u);
+    const MLState first = model.makeState(), second = model.makeState();
+    const auto predict = [&](const MLState& state, float x) {
+        const auto output = model.prediction(
+            MLDictionaryFeatureProvider({{"x", MLMultiArray::ofFloats({2}, {x, 1})}}), state);
+        return std::pair(output->multiArray("y")->toFloats(), output->multiArray("old")->toFloats());
+    };
+    predict(first, 3);
+    const auto [y, old] = predict(first, 4);
+    EXPECT_THAT(y, ElementsAre(70, 20));
+    EXPECT_THAT(old, ElementsAre(3, 1)) << "what was read before the write";
+    EXPECT_THAT(first.multiArray("total").toFloats(), ElementsAre(7, 2));
+    EXPECT_THAT(first.multiArray("before").toFloats(), ElementsAre(3, 1));
+    EXPECT_THAT(predict(second, 1).first, ElementsAre(10, 10)) << "another state is another memory";
+    EXPECT_EQ(failure([&] {
+                  model.prediction(MLDictionaryFeatureProvider({{"x", MLMultiArray({2}, Type::float32)}}));
+              })->reason,
+              Reason::invalidInput);
+}
+
+TEST(MLModel, HasSeveralFunctionsInTheOrderOfItsFiles) {
+    const auto function = [](const std::string& name, int length) {
+        const std::string type = "tensor<fp32, [" + std::to_string(length) + "]>";
+        return "func " + name + "<ios18>(" + type + " x) { " + type + " y = mul(x = x, y = fp32(" +
+               std::to_string(length) + ")); } -> (y);\n";
+    };
+    const ModelFolder folder(function("long", 3) + function("main", 2) + function("short", 1));
+    EXPECT_THAT(MLModel::functionNames(folder.path()), ElementsAre("long", "main", "short"));
+    const MLModel main(folder.path()), longer(folder.path(), {.functionName = "long"});
+    EXPECT_THAT(result(main, MLDictionaryFeatureProvider({{"x", MLMultiArray::ofFloats({2}, {1, 2})}})),
+                ElementsAre(2, 4));
+    EXPECT_THAT(result(longer, MLDictionaryFeatureProvider({{"x", MLMultiArray::ofFloats({3}, {1, 2, 3})}})),
+                ElementsAre(3, 6, 9));
+    EXPECT_THAT(longer.modelDescription().inputDescriptionsByName.at("x").multiArrayConstraint->shape,
+                ElementsAre(3));
+}
+
+TEST(MLModel, TakesFlexibleInputsWithinTheirBounds) {
+    const ModelFolder folder(
+        R"(func main<ios17>(tensor<fp32, [?, 2]> x) [FlexibleShapeInformation = tuple<tuple<string, dict<string, tensor<int32, [?]>>>, tuple<string, dict<string, list<tensor<int32, [2]>, ?>>>>((("DefaultShapes", {{"x", [1, 2]}}), ("RangeDims", {{"x", [[1, 3], [2, 2]]}})))] {
+        tensor<fp32, [?]> y = reduce_sum(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x);
+    } -> (y);)");
+    const MLModel model(folder.path());
+    for (const int rows : {3, 1, 2, 3}) {
+        const MLMultiArray x({rows, 2}, Type::float32);
+        x.fill(rows);
+        EXPECT_EQ(result(model, MLDictionaryFeatureProvider({{"x", x}})), std::vector<float>(rows, 2 * rows));
+    }
+    for (const int rows : {0, 4})
+        EXPECT_EQ(
+            failure([&] {
+                result(model, MLDictionaryFeatureProvider({{"x", MLMultiArray({rows, 2}, Type::float32)}}));
+            })->reason,
+            Reason::invalidInput);
+}
+
+// A projection of one input that is worth keeping, used beside another.
+const char* const projecting =
+    R"(func main<ios17>(tensor<fp32, [1, 64, 1, 100]> sound, tensor<fp32, [1]> token) {
+    tensor<fp32, [64, 64, 1, 1]> w = fill(shape = tensor<int32, [4]>([64, 64, 1, 1]), value = fp32(0.5));
+    tensor<fp32, [1, 64, 1, 100]> keys = conv(weight = w, x = sound);
+    tensor<fp32, [1, 64, 1, 100]> shifted = add(x = keys, y = token);
+    tensor<fp32, []> y = reduce_max(keep_dims = bool(false), x = shifted);
+} -> (y);)";
+
+TEST(MLModel, NoticesThatAnArrayItKnowsWasChangedInPlace) {
+    const ModelFolder folder(projecting);
+    const MLModel model(folder.path());
+    const MLMultiArray sound({1, 64, 1, 100}, Type::float16), token({1}, Type::float32);
+    const MLDictionaryFeatureProvider input({{"sound", sound}, {"token", token}});
+    sound.fill(1);
+    for (int i = 0; i < 3; ++i) {
+        token.set(0, i);
+        EXPECT_THAT(result(model, input), ElementsAre(32 + i));
+    }
+    sound.set({0, 63, 0, 99}, -3); // the last element
+    sound.set({0, 62, 0, 99}, 9);
+    EXPECT_THAT(result(model, input), ElementsAre(36));
+    sound.fill(1);
+    EXPECT_THAT(result(model, input), ElementsAre(34));
+}
+
+TEST(MLModel, PredictsOnManyThreadsAtOnce) {
+    const ModelFolder folder(projecting);
+    const MLModel model(folder.path());
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> threads;
+    for (int thread = 1; thread <= 8; ++thread)
+        threads.emplace_back([&, thread] {
+            const MLMultiArray sound({1, 64, 1, 100}, Type::float32);
+            for (int i = 0; i < 60; ++i) {
+                const int loudness = thread + i / 10;
+                sound.fill(loudness);
+                const auto token = MLMultiArray::ofFloats({1}, {float(i)});
+                if (result(model, MLDictionaryFeatureProvider({{"sound", sound}, {"token", token}})) !=
+                    std::vector<float>{32.0f * loudness + i})
+                    ++wrong;
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
+}
+
+TEST(MLModel, CanBeAFunctionWithADescription) {
+    MLModelDescription description;
+    description.inputDescriptionsByName["x"].multiArrayConstraint = MLMultiArrayConstraint{.shape = {2}};
+    description.stateDescriptionsByName["count"].multiArrayConstraint =
+        MLMultiArrayConstraint{.shape = {1}, .dataType = Type::int32};
+    const MLModel model(description, [](const MLFeatureProvider& input, const MLState* state,
+                                        const MLPredictionOptions&) {
+        const MLMultiArray x = input.multiArray("x")->copy();
+        if (state) x.set(0, x[0] + state->multiArray("count")[0]), state->multiArray("count").set(0, 5);
+        return std::make_shared<MLDictionaryFeatureProvider>(std::map<std::string, MLFeatureValue>{{"y", x}});
+    });
+    const MLDictionaryFeatureProvider input({{"x", MLMultiArray::ofFloats({2}, {1, 2})}});
+    const MLState state = model.makeState();
+    model.prediction(input, state);
+    const MLMultiArray backing({2}, Type::float32);
+    const auto output = model.prediction(input, state, {.outputBackings = {{"y", backing}}});
+    EXPECT_THAT(backing.toFloats(), ElementsAre(6, 2));
+    EXPECT_EQ(output->multiArray("y")->dataPointer(), backing.dataPointer());
+    EXPECT_EQ(model.modelDescription().inputDescriptionsByName.at("x").multiArrayConstraint->shape,
+              MLMultiArray::Shape{2});
+}

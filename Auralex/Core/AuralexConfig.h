@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Auralex/Audio/AudioInputOptions.h"
+#include "Auralex/Models/WhisperMLModel.h"
+#include "Platform/System/Path.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace auralex {
+
+class AudioEncoding;
+class AudioProcessing;
+class FeatureExtracting;
+class LogitsFiltering;
+class SegmentSeeking;
+class TextDecoding;
+class VoiceActivityDetector;
+
+/// What an engine is built from. Read once, at construction; whatever is absent gets the engine's default.
+struct AuralexConfig {
+    std::optional<std::string> model; ///< variant to download; nothing: the one recommended for this machine
+    std::optional<platform::Path> downloadBase; ///< where downloaded models lie
+    std::optional<std::string> modelRepo;       ///< "owner/name"
+    std::optional<std::string> modelToken;
+    std::optional<std::string> modelEndpoint;
+    std::optional<platform::Path> modelFolder;     ///< holds the models already: nothing is downloaded
+    std::optional<platform::Path> tokenizerFolder; ///< nothing: `downloadBase`
+    std::optional<ModelComputeOptions> computeOptions;
+    std::optional<AudioInputOptions> audioInputConfig;
+
+    // Stages of your own, shared with the engine.
+    std::shared_ptr<AudioProcessing> audioProcessor;
+    std::shared_ptr<FeatureExtracting> featureExtractor;
+    std::shared_ptr<AudioEncoding> audioEncoder;
+    std::shared_ptr<TextDecoding> textDecoder;
+    std::optional<std::vector<std::shared_ptr<const LogitsFiltering>>>
+        logitsFilters; ///< for the text decoder
+    std::shared_ptr<SegmentSeeking> segmentSeeker;
+    std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector; ///< finds where long audio may be cut
+
+    bool verbose = false; ///< false silences the logger of the whole process
+    tensyl::Logging::LogLevel logLevel = tensyl::Logging::LogLevel::info;
+    std::optional<bool> prewarm;
+    std::optional<bool> load; ///< nothing: when `modelFolder` is set
+    bool download = false;    ///< fetch a model when `modelFolder` is absent
+    bool useBackgroundDownloadSession = false;
+};
+
+} // namespace auralex

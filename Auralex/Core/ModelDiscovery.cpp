@@ -1,0 +1,117 @@
+#include "Auralex/Core/Auralex.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Platform/System/Files.h"
+#include "TensylCore/Hub/HubApi.h"
+#include "TensylCore/Runtime/Collections.h"
+#include "TensylCore/Runtime/ProcessInfo.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <set>
+
+namespace auralex {
+
+using tensyl::HubApi;
+using tensyl::Logging;
+
+namespace {
+
+constexpr const char* revision = "main";
+
+HubApi hubFor(const ModelRepository& repository) {
+    return HubApi({.downloadBase = repository.downloadBase,
+                   .hfToken = repository.token,
+                   .endpoint = repository.endpoint,
+                   .useBackgroundSession = repository.useBackgroundSession});
+}
+
+/// The folders at the top of the repository that hold a match.
+std::set<std::string> foldersMatching(const HubApi& hub, const HubApi::Repo& repo,
+                                      const std::string& pattern) {
+    Logging::debug(fmt::format("Searching for models matching \"{}\" in {}", pattern, repo.description()));
+    std::set<std::string> folders;
+    for (const std::string& path : hub.getFilenames(repo, revision, {pattern}))
+        folders.insert(path.substr(0, path.find('/')));
+    return folders;
+}
+
+} // namespace
+
+std::string Auralex::deviceName() { return tensyl::ProcessInfo::hwModel(); }
+
+ModelSupport Auralex::recommendedModels() {
+    Logging::debug("Running on " + deviceName());
+    return ModelUtilities::modelSupport(deviceName());
+}
+
+ModelSupport Auralex::recommendedRemoteModels(const ModelRepository& repository,
+                                              const std::string& remoteConfigName) {
+    return fetchModelSupportConfig(repository, remoteConfigName).modelSupport(deviceName());
+}
+
+std::vector<std::string> Auralex::fetchAvailableModels(const ModelRepository& repository,
+                                                       const std::vector<std::string>& matching,
+                                                       const std::string& remoteConfigName) {
+    const ModelSupport support = recommendedRemoteModels(repository, remoteConfigName);
+    std::vector<std::string> names;
+    for (const std::string& glob : matching)
+        for (std::string& name : tensyl::matching(support.supported, glob)) names.push_back(std::move(name));
+    return ModelUtilities::formatModelFiles(names);
+}
+
+ModelSupportConfig Auralex::fetchModelSupportConfig(const ModelRepository& repository,
+                                                    const std::string& remoteConfigName) {
+    try {
+        const HubApi hub = hubFor(repository);
+        const HubApi::Repo repo{repository.id};
+        Logging::debug(
+            fmt::format("Searching for config file matching \"{}\" in {}", remoteConfigName, repository.id));
+        const std::vector<std::string> paths = hub.getFilenames(repo, revision, {remoteConfigName});
+        if (paths.empty()) {
+            Logging::info(fmt::format("No config files found matching \"{}\" in {}, using fallback",
+                                      remoteConfigName, repository.id));
+            return Constants::fallbackModelSupportConfig();
+        }
+        if (paths.size() > 1)
+            Logging::info(fmt::format("Multiple config files found ({}): {}. Using first matching file: {}",
+                                      paths.size(), paths, paths.front()));
+        const platform::Path folder = hub.snapshot(repo, revision, {paths.front()});
+        return ModelSupportConfig::fromJson(
+            platform::Json::parse(platform::files::read(folder / paths.front())));
+    } catch (const std::exception& error) { // an old table of machines is better than none
+        Logging::error(fmt::format("Fetch model support config failed with error: {}", error.what()));
+        return Constants::fallbackModelSupportConfig();
+    }
+}
+
+platform::Path Auralex::download(const std::string& variant, const ModelRepository& repository,
+                                 const ProgressCallback& progressCallback) {
+    try {
+        const HubApi hub = hubFor(repository);
+        const HubApi::Repo repo{repository.id};
+        std::string pattern = "*" + variant + "/*";
+        std::set<std::string> folders = foldersMatching(hub, repo, pattern);
+        if (folders.size() > 1) {
+            Logging::debug(fmt::format("Multiple models found matching \"{}\"", pattern));
+            pattern = "*openai" + pattern;
+            folders = foldersMatching(hub, repo, pattern);
+        }
+        if (folders.size() != 1)
+            throw WhisperError(WhisperError::Case::modelsUnavailable,
+                               fmt::format("{} models found matching \"{}\" in {}",
+                                           folders.empty() ? "No" : "Multiple", pattern, repo.description()));
+        const std::string& folder = *folders.begin();
+        Logging::debug(fmt::format("Downloading model {}...", folder));
+        return hub.snapshot(repo, revision, {pattern}, [&](const platform::Progress& progress) {
+            Logging::debug(fmt::format("{:.1f}% of {} files", progress.fractionCompleted() * 100,
+                                       progress.totalUnits()));
+            if (progressCallback) progressCallback(progress);
+        }) / folder;
+    } catch (const std::exception& error) {
+        Logging::debug(error.what());
+        throw;
+    }
+}
+
+} // namespace auralex

@@ -1,0 +1,240 @@
+#include "Auralex/Core/ModelSupport.h"
+
+#include "Auralex/Models/ModelVariant.h"
+#include "TensylCore/Hub/HubApi.h"
+#include "TensylCore/Runtime/Collections.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+#include <unordered_set>
+#include <utility>
+
+namespace auralex {
+
+using platform::Json;
+using platform::JsonRecord;
+using tensyl::Logging;
+
+namespace {
+
+constexpr std::string_view fallbackName = "auralex-coreml-fallback";
+
+std::vector<std::string> joined(std::vector<std::string> first, const std::vector<std::string>& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return tensyl::orderedSet(first);
+}
+
+/// A remote group gains what the first built-in group with one of its identifiers supports; built-in groups
+/// that share no identifier with any remote one follow.
+std::vector<DeviceSupport> merged(std::vector<DeviceSupport> remote,
+                                  const std::vector<DeviceSupport>& fallback) {
+    const auto shareIdentifier = [](const DeviceSupport& a, const DeviceSupport& b) {
+        return std::find_first_of(a.identifiers.begin(), a.identifiers.end(), b.identifiers.begin(),
+                                  b.identifiers.end()) != a.identifiers.end();
+    };
+    const std::size_t remoteCount = remote.size();
+    for (DeviceSupport& group : remote)
+        for (const DeviceSupport& builtIn : fallback)
+            if (shareIdentifier(builtIn, group)) {
+                group.models.supported = joined(std::move(group.models.supported), builtIn.models.supported);
+                break;
+            }
+    for (const DeviceSupport& builtIn : fallback)
+        if (std::none_of(remote.begin(), remote.begin() + remoteCount,
+                         [&](const DeviceSupport& group) { return shareIdentifier(builtIn, group); }))
+            remote.push_back(builtIn);
+    return remote;
+}
+
+} // namespace
+
+ModelSupportConfig::ModelSupportConfig(std::string repoName, std::string repoVersion,
+                                       std::vector<DeviceSupport> deviceSupports, bool includeFallback)
+    : repoName_(std::move(repoName)),
+      repoVersion_(std::move(repoVersion)),
+      deviceSupports_(std::move(deviceSupports)) {
+    if (includeFallback && fallbackName.find(repoName_) != fallbackName.npos)
+        deviceSupports_ =
+            merged(std::move(deviceSupports_), Constants::fallbackModelSupportConfig().deviceSupports());
+    for (const DeviceSupport& group : deviceSupports_)
+        knownModels_ = joined(std::move(knownModels_), group.models.supported);
+    defaultSupport_.models = {"openai_whisper-base", knownModels_, {}};
+    for (DeviceSupport& group : deviceSupports_) {
+        const std::unordered_set<std::string> supported(group.models.supported.begin(),
+                                                        group.models.supported.end());
+        group.models.disabled.clear();
+        std::copy_if(knownModels_.begin(), knownModels_.end(), std::back_inserter(group.models.disabled),
+                     [&](const std::string& name) { return !supported.count(name); });
+    }
+}
+
+const ModelSupport& ModelSupportConfig::modelSupport(std::string_view machineIdentifier) const {
+    const DeviceSupport* best = nullptr;
+    std::size_t longest = 0;
+    for (const DeviceSupport& group : deviceSupports_)
+        for (const std::string& identifier : group.identifiers)
+            if (machineIdentifier.starts_with(identifier) && (!best || identifier.size() > longest)) {
+                best = &group;
+                longest = identifier.size();
+            }
+    if (!best) {
+        Logging::info(fmt::format("No device support found for {}, using default", machineIdentifier));
+        return defaultSupport_.models;
+    }
+    Logging::debug(fmt::format("Matched {} to devices: {}", machineIdentifier, best->identifiers));
+    return best->models;
+}
+
+ModelSupportConfig ModelSupportConfig::fromJson(const Json& json) {
+    const JsonRecord record(json);
+    std::vector<DeviceSupport> groups;
+    for (const JsonRecord& group : record.records("device_support")) {
+        const JsonRecord models = group.record("models");
+        groups.push_back({group.optional<std::string>("chips"),
+                          group.required<std::vector<std::string>>("identifiers"),
+                          {models.required<std::string>("default"),
+                           models.required<std::vector<std::string>>("supported"),
+                           {}}});
+    }
+    return {record.required<std::string>("name"), record.required<std::string>("version"), std::move(groups)};
+}
+
+Json ModelSupportConfig::toJson() const {
+    Json::Array groups;
+    for (const DeviceSupport& group : deviceSupports_) {
+        Json::Object members;
+        if (group.chips) members.emplace_back("chips", *group.chips);
+        members.emplace_back("identifiers", group.identifiers);
+        members.emplace_back("models", Json::object({{"default", group.models.defaultModel},
+                                                     {"supported", group.models.supported}}));
+        groups.push_back(std::move(members));
+    }
+    return Json::object(
+        {{"name", repoName_}, {"version", repoVersion_}, {"device_support", std::move(groups)}});
+}
+
+namespace Constants {
+
+std::string defaultRemoteEndpoint() { return tensyl::HubApi().endpoint(); }
+
+const ModelSupportConfig& fallbackModelSupportConfig() {
+    static const std::vector<std::string> phones = {"openai_whisper-tiny",
+                                                    "openai_whisper-tiny.en",
+                                                    "openai_whisper-base",
+                                                    "openai_whisper-base.en",
+                                                    "openai_whisper-small",
+                                                    "openai_whisper-small.en",
+                                                    "openai_whisper-large-v2_949MB",
+                                                    "openai_whisper-large-v2_turbo_955MB",
+                                                    "openai_whisper-large-v3_947MB",
+                                                    "openai_whisper-large-v3_turbo_954MB",
+                                                    "distil-whisper_distil-large-v3_594MB",
+                                                    "distil-whisper_distil-large-v3_turbo_600MB",
+                                                    "openai_whisper-large-v3-v20240930_626MB",
+                                                    "openai_whisper-large-v3-v20240930_turbo_632MB"};
+    static const ModelSupportConfig config(
+        std::string(fallbackName), "0.4",
+        {
+            {"A12, A13, S9, S10",
+             {"iPhone11", "iPhone12", "iPad12,1", "iPad12,2", "Watch7", "Watch8"},
+             {"openai_whisper-tiny",
+              {"openai_whisper-base", "openai_whisper-base.en", "openai_whisper-tiny",
+               "openai_whisper-tiny.en"},
+              {}}},
+            {"A16, A17 Pro, A18",
+             {"iPhone15", "iPhone16", "iPhone17", "iPad15,7", "iPad15,8", "iPad16,1", "iPad16,2"},
+             {"openai_whisper-base", phones, {}}},
+            {"M1",
+             {"MacBookPro17,1", "MacBookPro18,1", "MacBookPro18,2", "MacBookPro18,3", "MacBookPro18,4",
+              "MacBookAir10,1", "Macmini9,1",     "iMac21,1",       "iMac21,2",       "Mac13",
+              "iPad13,4",       "iPad13,5",       "iPad13,6",       "iPad13,7",       "iPad13,8",
+              "iPad13,9",       "iPad13,10",      "iPad13,11",      "iPad13,16",      "iPad13,17"},
+             {"openai_whisper-large-v3-v20240930_626MB",
+              {"openai_whisper-tiny", "openai_whisper-tiny.en", "openai_whisper-base",
+               "openai_whisper-base.en", "openai_whisper-small", "openai_whisper-small.en",
+               "openai_whisper-large-v2", "openai_whisper-large-v2_949MB", "openai_whisper-large-v3",
+               "openai_whisper-large-v3_947MB", "distil-whisper_distil-large-v3",
+               "distil-whisper_distil-large-v3_594MB", "openai_whisper-large-v3-v20240930_626MB"},
+              {}}},
+            {"M2, M3, M4",
+             {"Mac14", "Mac15", "Mac16", "iPad14,3", "iPad14,4", "iPad14,5", "iPad14,6", "iPad14,8",
+              "iPad14,9", "iPad14,10", "iPad14,11", "iPad15", "iPad16"},
+             {"openai_whisper-large-v3-v20240930",
+              {"openai_whisper-tiny",
+               "openai_whisper-tiny.en",
+               "openai_whisper-base",
+               "openai_whisper-base.en",
+               "openai_whisper-small",
+               "openai_whisper-small.en",
+               "openai_whisper-large-v2",
+               "openai_whisper-large-v2_949MB",
+               "openai_whisper-large-v2_turbo",
+               "openai_whisper-large-v2_turbo_955MB",
+               "openai_whisper-large-v3",
+               "openai_whisper-large-v3_947MB",
+               "openai_whisper-large-v3_turbo",
+               "openai_whisper-large-v3_turbo_954MB",
+               "distil-whisper_distil-large-v3",
+               "distil-whisper_distil-large-v3_594MB",
+               "distil-whisper_distil-large-v3_turbo",
+               "distil-whisper_distil-large-v3_turbo_600MB",
+               "openai_whisper-large-v3-v20240930",
+               "openai_whisper-large-v3-v20240930_turbo",
+               "openai_whisper-large-v3-v20240930_626MB",
+               "openai_whisper-large-v3-v20240930_turbo_632MB"},
+              {}}},
+            {"A14",
+             {"iPhone13", "iPad13,1", "iPad13,2", "iPad13,18", "iPad13,19"},
+             {"openai_whisper-base",
+              {"openai_whisper-tiny", "openai_whisper-tiny.en", "openai_whisper-base",
+               "openai_whisper-base.en", "openai_whisper-small", "openai_whisper-small.en"},
+              {}}},
+            {"A15", {"iPhone14", "iPad14,1", "iPad14,2"}, {"openai_whisper-base", phones, {}}},
+        },
+        false);
+    return config;
+}
+
+const std::vector<std::string>& knownModels() { return fallbackModelSupportConfig().knownModels(); }
+
+} // namespace Constants
+
+namespace ModelUtilities {
+
+ModelSupport modelSupport(std::string_view machineIdentifier,
+                          const std::optional<ModelSupportConfig>& config) {
+    return (config ? *config : Constants::fallbackModelSupportConfig()).modelSupport(machineIdentifier);
+}
+
+std::vector<std::string> formatModelFiles(const std::vector<std::string>& paths) {
+    const auto namesVariant = [](const std::string& folder) {
+        return std::any_of(allModelVariants.begin(), allModelVariants.end(), [&](ModelVariant variant) {
+            const std::string_view size = description(variant);
+            return folder.ends_with(size) || (size == "large" && folder.find(size) != folder.npos);
+        });
+    };
+    // The first size that the name contains: an English-only model stands beside its multilingual twin.
+    const auto family = [](const std::string& folder) {
+        return std::find_if(
+                   allModelVariants.begin(), allModelVariants.end(),
+                   [&](ModelVariant variant) { return folder.find(description(variant)) != folder.npos; }) -
+               allModelVariants.begin();
+    };
+    std::set<std::pair<std::ptrdiff_t, std::string>> folders;
+    for (const std::string& path : paths) {
+        const std::string folder = path.substr(0, path.find('/'));
+        if (namesVariant(folder)) folders.emplace(family(folder), folder);
+    }
+    std::vector<std::string> names;
+    for (const auto& [position, folder] : folders) names.push_back(folder);
+    return names;
+}
+
+} // namespace ModelUtilities
+
+} // namespace auralex

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Auralex/Models/ModelVariant.h"
+#include "Auralex/Models/WhisperTokenizer.h"
+#include "Platform/System/Path.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+/// Model folders don't say which variant they hold: the sizes of the loaded models tell, and with them which
+/// tokenizer belongs to it.
+namespace auralex::ModelUtilities {
+
+/// By the size of the vocabulary and the width of the encoder's output. `base` for an unknown vocabulary.
+ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim);
+
+/// The hub repository with the tokenizer's files.
+std::string tokenizerNameForVariant(ModelVariant variant);
+
+/// From the first folder that has a "tokenizer.json" (the hub's mirror below `tokenizerFolder`, that folder
+/// itself, then the others), else from the hub. Throws what the tokenizer factory and the hub client throw.
+std::shared_ptr<const WhisperTokenizer>
+loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokenizerFolder = {},
+              const std::vector<platform::Path>& additionalSearchPaths = {},
+              bool useBackgroundSession = false);
+
+} // namespace auralex::ModelUtilities

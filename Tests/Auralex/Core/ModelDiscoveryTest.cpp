@@ -1,0 +1,85 @@
+#include "Auralex/Core/Auralex.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Platform/System/Files.h"
+#include "Tests/Auralex/LogRecorder.h"
+#include "Tests/Support/ModelHub.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace auralex;
+using auralex::tests::LogRecorder;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+constexpr const char* config = R"({"name":"own","version":"1","device_support":[
+    {"identifiers":[""],"models":{"default":"own_base","supported":["own_large-v3","own_base","own_tiny"]}}]})";
+
+class ModelDiscoveryTest : public testing::Test {
+protected:
+    ModelRepository repository() { return {.downloadBase = folder.path(), .endpoint = hub.endpoint()}; }
+    std::string downloadError(const std::string& variant) {
+        try {
+            Auralex::download(variant, repository());
+        } catch (const WhisperError& error) {
+            EXPECT_EQ(error.kind, WhisperError::Case::modelsUnavailable);
+            return error.what();
+        }
+        return "";
+    }
+
+    test::ModelHub hub;
+    platform::TemporaryFolder folder;
+    const std::string id = ModelRepository().id;
+};
+
+} // namespace
+
+TEST_F(ModelDiscoveryTest, TheRepositoryKnowsWhatRunsHere) {
+    hub.add(id, {{"config.json", config}, {"own_small/model", ""}});
+    EXPECT_EQ(Auralex::recommendedRemoteModels(repository()).defaultModel, "own_base");
+    EXPECT_THAT(Auralex::fetchAvailableModels(repository()),
+                ElementsAre("own_tiny", "own_base", "own_large-v3"));
+    EXPECT_THAT(Auralex::fetchAvailableModels(repository(), {"*base", "own*b*"}), ElementsAre("own_base"));
+    EXPECT_THAT(Auralex::fetchAvailableModels(repository(), {}), ElementsAre());
+}
+
+TEST_F(ModelDiscoveryTest, WhateverGoesWrongTheBuiltInConfigurationAnswers) {
+    const std::string builtIn = Constants::fallbackModelSupportConfig().repoName();
+    LogRecorder log;
+    EXPECT_EQ(Auralex::fetchModelSupportConfig(repository()).repoName(), builtIn) << "no such repository";
+    EXPECT_THAT(log.texts().back(), HasSubstr("Fetch model support config failed with error: "));
+
+    hub.add(id, {{"a.json", "{}"}, {"b.json", config}});
+    EXPECT_EQ(Auralex::fetchModelSupportConfig(repository()).repoName(), builtIn);
+    EXPECT_TRUE(log.has("No config files found matching \"config.json\" in " + id + ", using fallback"));
+    EXPECT_EQ(Auralex::fetchModelSupportConfig(repository(), "*.json").repoName(), builtIn) << "not readable";
+    EXPECT_TRUE(log.has(
+        R"(Multiple config files found (2): ["a.json", "b.json"]. Using first matching file: a.json)"));
+}
+
+TEST_F(ModelDiscoveryTest, DownloadsTheOneFolderThatEndsSo) {
+    hub.add(id, {{"openai_whisper-base/a", "1"},
+                 {"openai_whisper-base.en/a", "2"},
+                 {"openai_whisper-large-v3/a", "3"},
+                 {"distil-whisper_distil-large-v3/a", "4"},
+                 {"openai_x-small/a", "5"},
+                 {"openai_y-small/a", "6"}});
+    std::vector<double> fractions;
+    const platform::Path base = Auralex::download("base", repository(), [&](const platform::Progress& p) {
+        fractions.push_back(p.fractionCompleted());
+    });
+    EXPECT_EQ(base, folder.path() / "models" / id / "openai_whisper-base");
+    EXPECT_EQ(platform::files::read(base / "a"), "1");
+    EXPECT_FALSE(platform::files::exists(base.parent_path() / "openai_whisper-base.en"));
+    ASSERT_FALSE(fractions.empty());
+    EXPECT_EQ(fractions.back(), 1);
+
+    EXPECT_EQ(platform::files::read(Auralex::download("large-v3", repository()) / "a"), "3");
+    EXPECT_EQ(downloadError("medium"), "No models found matching \"*medium/*\" in models/" + id);
+    EXPECT_EQ(downloadError("small"), "Multiple models found matching \"*openai*small/*\" in models/" + id);
+}

@@ -1,0 +1,79 @@
+#include "Auralex/Core/ModelSupport.h"
+
+#include "Tests/Auralex/LogRecorder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace auralex;
+using auralex::tests::LogRecorder;
+using platform::Json;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+std::string chips(const ModelSupport& support) {
+    for (const DeviceSupport& group : Constants::fallbackModelSupportConfig().deviceSupports())
+        if (group.models == support) return *group.chips;
+    return "none";
+}
+
+} // namespace
+
+TEST(ModelSupportTest, TheLongestIdentifierDecides) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"iPad13,16", "M1"},         {"iPad13,12", "A14"},
+        {"iPad14,10", "M2, M3, M4"}, {"iPad15,7", "A16, A17 Pro, A18"},
+        {"iPad15,3", "M2, M3, M4"},  {"Mac17,1", "none"},
+    };
+    for (const auto& [machine, group] : cases)
+        EXPECT_EQ(chips(ModelUtilities::modelSupport(machine)), group) << machine;
+
+    LogRecorder log;
+    const ModelSupport unknown = ModelUtilities::modelSupport("20XW0026GE");
+    EXPECT_EQ(unknown.defaultModel, "openai_whisper-base");
+    EXPECT_EQ(unknown.supported, Constants::knownModels());
+    EXPECT_EQ(unknown.supported.size(), 22u);
+    EXPECT_THAT(unknown.disabled, IsEmpty());
+    ModelUtilities::modelSupport("iPad14,2");
+    EXPECT_THAT(log.texts(),
+                ElementsAre("No device support found for 20XW0026GE, using default",
+                            R"(Matched iPad14,2 to devices: ["iPhone14", "iPad14,1", "iPad14,2"])"));
+}
+
+TEST(ModelSupportTest, ARemoteConfigurationKeepsWhatIsBuiltIn) {
+    const auto remote = [](const char* name) {
+        return ModelSupportConfig::fromJson(
+            Json::parse(std::string(R"({"name":")") + name + R"(","version":"1",
+            "device_support":[{"identifiers":["Mac14"],"models":{"default":"X","supported":["X"],"disabled":["Y"]}}]})"));
+    };
+    const ModelSupportConfig merged = remote("auralex-coreml");
+    const auto& builtIn = Constants::fallbackModelSupportConfig().deviceSupports();
+    ASSERT_EQ(merged.deviceSupports().size(), 6u);
+    EXPECT_EQ(merged.modelSupport("Mac14,2").supported.size(), 23u);
+    EXPECT_EQ(merged.knownModels().front(), "X");
+    for (std::size_t i = 1; i < 6; ++i) {
+        const DeviceSupport& group = merged.deviceSupports()[i];
+        EXPECT_EQ(group.chips, builtIn[i <= 3 ? i - 1 : i].chips);
+        EXPECT_EQ(group.models.supported, builtIn[i <= 3 ? i - 1 : i].models.supported);
+    }
+    EXPECT_THAT(merged.modelSupport("iPhone11,1").disabled, testing::Contains("X"));
+
+    const ModelSupportConfig other = remote("other-repo");
+    EXPECT_THAT(other.knownModels(), ElementsAre("X"));
+    EXPECT_THAT(other.modelSupport("Mac14,2").disabled, IsEmpty());
+    EXPECT_EQ(other.toJson(), Json::parse(R"({"name":"other-repo","version":"1",
+        "device_support":[{"identifiers":["Mac14"],"models":{"default":"X","supported":["X"]}}]})"));
+}
+
+TEST(ModelSupportTest, ListsVariantFoldersFromTinyToLarge) {
+    EXPECT_THAT(
+        ModelUtilities::formatModelFiles({"openai_whisper-large-v3/AudioEncoder.mlmodelc/weights/weight.bin",
+                                          "openai_whisper-base.en/config.json", "openai_whisper-tiny/x",
+                                          "distil-whisper_distil-large-v3/y", "openai_whisper-base/z",
+                                          "openai_whisper-base/a", "README.md", "openai_whisper-tiny_q8/m"}),
+        ElementsAre("openai_whisper-tiny", "openai_whisper-base", "openai_whisper-base.en",
+                    "distil-whisper_distil-large-v3", "openai_whisper-large-v3"));
+}

@@ -1,0 +1,72 @@
+#include "Auralex/Core/TokenizerLoading.h"
+
+#include "Auralex/Models/WhisperTokenizerWrapper.h"
+#include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
+#include "Tests/Support/ModelHub.h"
+
+#include <gtest/gtest.h>
+
+using namespace auralex;
+using namespace auralex::ModelUtilities;
+using platform::Path;
+
+namespace {
+
+const Path speechModel = Path(LAVENA_RESOURCES) / "speech-mini";
+
+void putTokenizer(const Path& folder) {
+    platform::files::createFolder(folder);
+    for (const char* name : {"tokenizer.json", "tokenizer_config.json", "config.json"})
+        platform::files::copy(speechModel / name, folder / name);
+}
+
+} // namespace
+
+TEST(TokenizerLoadingTest, SizesTellTheVariant) {
+    struct {
+        int logits, encoder;
+        ModelVariant variant;
+        const char* tokenizer;
+    } const cases[] = {
+        {51865, 1280, ModelVariant::largev2, "openai/whisper-large-v2"},
+        {51865, 640, ModelVariant::base, "openai/whisper-base"},
+        {51864, 1280, ModelVariant::baseEn, "openai/whisper-base.en"},
+        {51864, 384, ModelVariant::tinyEn, "openai/whisper-tiny.en"},
+        {51866, 384, ModelVariant::largev3, "openai/whisper-large-v3"},
+        {51872, 1024, ModelVariant::base, "openai/whisper-base"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(detectVariant(c.logits, c.encoder), c.variant) << c.logits << " " << c.encoder;
+        EXPECT_EQ(tokenizerNameForVariant(c.variant), c.tokenizer);
+    }
+}
+
+TEST(TokenizerLoadingTest, TheMirrorComesFirstThenTheOtherFoldersThenTheHub) {
+    test::ModelHub hub;
+    tests::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
+    platform::TemporaryFolder temporary;
+    const Path base = temporary.path() / "base", other = temporary.path() / "other";
+    const Path mirror = base / "models" / "openai/whisper-tiny";
+    const auto loadedFrom = [&] {
+        const auto tokenizer = loadTokenizer(ModelVariant::tiny, base, {temporary.path() / "missing", other});
+        EXPECT_EQ(tokenizer->specialTokens().startOfTranscriptToken, 698);
+        return *dynamic_cast<const WhisperTokenizerWrapper&>(*tokenizer).tokenizerFolder();
+    };
+
+    putTokenizer(other);
+    EXPECT_EQ(loadedFrom(), other);
+    putTokenizer(base);
+    EXPECT_EQ(loadedFrom(), base);
+    EXPECT_TRUE(hub.hub.requests().empty());
+
+    platform::files::write(base / "tokenizer.json", "{");
+    hub.add("openai/whisper-tiny",
+            {{"tokenizer.json", platform::files::read(speechModel / "tokenizer.json")},
+             {"tokenizer_config.json", platform::files::read(speechModel / "tokenizer_config.json")},
+             {"config.json", platform::files::read(speechModel / "config.json")}});
+    EXPECT_EQ(loadedFrom(), mirror) << "a broken copy is replaced from the hub";
+    const auto requests = hub.hub.requests().size();
+    EXPECT_EQ(loadedFrom(), mirror);
+    EXPECT_EQ(hub.hub.requests().size(), requests);
+}

@@ -69,6 +69,137 @@ public:
     /// WhisperError when none or several match, and what the hub client throws.
     static platform::Path download(const std::string& variant, const ModelRepository& repository = {},
                                    const ProgressCallback& progressCallback = {});
+
+    /// Finds or downloads the model folder, prewarms and loads, as far as the configuration asks for it.
+    explicit Auralex(const AuralexConfig& config = {});
+    virtual ~Auralex(); ///< ends a live recording
+    Auralex(const Auralex&) = delete;
+    Auralex& operator=(const Auralex&) = delete;
+
+    std::shared_ptr<AudioProcessing> audioProcessor;
+    std::shared_ptr<FeatureExtracting> featureExtractor;
+    std::shared_ptr<AudioEncoding> audioEncoder;
+    std::shared_ptr<TextDecoding> textDecoder;
+    std::shared_ptr<SegmentSeeking> segmentSeeker;
+    std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector; ///< null: one that goes by loudness
+    ModelComputeOptions modelCompute;
+    AudioInputOptions audioInputOptions; ///< for calls that bring none
+    std::optional<platform::Path> modelFolder;
+    std::optional<platform::Path> tokenizerFolder;
+
+    using ModelStateCallback = std::function<void(tensyl::ModelState previous, tensyl::ModelState now)>;
+    using TranscriptionStateCallback = std::function<void(TranscriptionState)>;
+    // May be replaced at any time; called on the thread that does the work, possibly on several at once.
+    tensyl::PropertyLock<SegmentDiscoveryCallback> segmentDiscoveryCallback;
+    tensyl::PropertyLock<ModelStateCallback> modelStateCallback;
+    tensyl::PropertyLock<TranscriptionStateCallback> transcriptionStateCallback; ///< only for files
+
+    ModelVariant modelVariant() const { return modelVariant_.get(); }
+    tensyl::ModelState modelState() const { return modelState_.get(); }
+    /// What loading cost; each result has its own, which begins with these.
+    TranscriptionTimings currentTimings() const { return currentTimings_.get(); }
+    /// Of the work going on: a new one after it has finished or was cancelled.
+    platform::Progress progress() const { return progress_.get(); }
+    std::shared_ptr<const WhisperTokenizer> tokenizer() const { return tokenizer_.get(); }
+    void setTokenizer(std::shared_ptr<const WhisperTokenizer> tokenizer); ///< also the text decoder's
+
+    /// Sets `modelFolder`: the given one, or if `download` the one of `model` or of the recommended variant.
+    void setupModels(const std::optional<std::string>& model, const ModelRepository& repository,
+                     const std::optional<platform::Path>& givenFolder, bool download,
+                     const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
+    void prewarmModels() { loadModels(true); }
+    /// With `prewarmMode` the models are only made ready for this machine; the stages end without them.
+    void loadModels(bool prewarmMode = false);
+    void loadTokenizerIfNeeded();
+    void unloadModels(); ///< the tokenizer stays
+    void clearState();   ///< ends a live recording and forgets the timings
+    static void loggingCallback(tensyl::Logging::Callback callback);
+
+    /// One result, or with chunking by voice one for each chunk, in order. Without a segment callback the
+    /// engine's own hears the segments. A run in which every chunk fails throws the first failure; chunks
+    /// that fail beside others are left out.
+    virtual TranscriptionResults transcribe(std::span<const float> audioArray,
+                                            const std::optional<DecodingOptions>& decodeOptions = {},
+                                            const TranscriptionCallback& callback = {},
+                                            const SegmentDiscoveryCallback& segmentCallback = {});
+    /// For a part of something longer: callbacks hear of segments where they stand in the whole. The results'
+    /// own times begin with the array.
+    virtual TranscriptionResults transcribeAtOffset(std::span<const float> audioArray,
+                                                    std::int64_t audioArrayOffset,
+                                                    const std::optional<DecodingOptions>& decodeOptions = {},
+                                                    const TranscriptionCallback& callback = {},
+                                                    const SegmentDiscoveryCallback& segmentCallback = {});
+
+    using AudioArrays = std::vector<std::span<const float>>;
+    using Outcomes = std::vector<Outcome<TranscriptionResults>>;
+    /// Many arrays, as many at once as the greatest `concurrentWorkerCount` says (0: all). One outcome an
+    /// array, in their order; never throws. `seekOffsets` says where each array stands for the segment
+    /// callback. The progress callback's `windowId` is the number of the array.
+    virtual Outcomes
+    transcribeWithOptions(const AudioArrays& audioArrays,
+                          const std::vector<std::optional<DecodingOptions>>& decodeOptionsArray,
+                          const std::optional<std::vector<std::int64_t>>& seekOffsets = {},
+                          const TranscriptionCallback& callback = {});
+    virtual Outcomes transcribeWithResults(const AudioArrays& audioArrays,
+                                           const std::optional<DecodingOptions>& decodeOptions = {},
+                                           const TranscriptionCallback& callback = {});
+    /// Nothing where an array failed.
+    std::vector<std::optional<TranscriptionResults>>
+    transcribe(const AudioArrays& audioArrays, const std::optional<DecodingOptions>& decodeOptions = {},
+               const TranscriptionCallback& callback = {});
+
+    /// Any sound file, whole or piece by piece.
+    virtual TranscriptionResults transcribeFile(const platform::Path& audioPath,
+                                                const std::optional<AudioInputOptions>& inputOptions = {},
+                                                const std::optional<DecodingOptions>& decodeOptions = {},
+                                                const TranscriptionCallback& callback = {});
+    /// One outcome a file, in their order; never throws.
+    virtual Outcomes transcribeFilesWithResults(const std::vector<platform::Path>& audioPaths,
+                                                const std::optional<AudioInputOptions>& inputOptions = {},
+                                                const std::optional<DecodingOptions>& decodeOptions = {},
+                                                const TranscriptionCallback& callback = {});
+    /// Nothing where a file failed.
+    std::vector<std::optional<TranscriptionResults>>
+    transcribeFiles(const std::vector<platform::Path>& audioPaths,
+                    const std::optional<AudioInputOptions>& inputOptions = {},
+                    const std::optional<DecodingOptions>& decodeOptions = {},
+                    const TranscriptionCallback& callback = {});
+
+    struct DetectedLanguage {
+        std::string language;                   ///< a code
+        std::map<std::string, float> langProbs; ///< by code
+    };
+    /// From the first 30 s. Only multilingual models can tell.
+    virtual DetectedLanguage detectLanguage(std::span<const float> audioArray);
+    DetectedLanguage detectLanguageOfFile(const platform::Path& audioPath);
+
+protected:
+    /// Makes what transcribes one array. For subclasses with a task of their own.
+    virtual std::unique_ptr<TranscribeTask>
+    setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& progress,
+                        const std::shared_ptr<const WhisperTokenizer>& tokenizer);
+    /// One array, never cut into chunks: one result.
+    virtual TranscriptionResults runTranscribeTask(std::span<const float> audioArray,
+                                                   const std::optional<DecodingOptions>& decodeOptions,
+                                                   const TranscriptionCallback& callback,
+                                                   const SegmentDiscoveryCallback& segmentCallback);
+
+private:
+    void loadModelsIfNeeded();
+    void setModelState(tensyl::ModelState state);
+    std::int64_t windowSamples() const;
+    std::shared_ptr<const VoiceActivityDetector> detector() const;
+    TranscriptionResults transcribeChunks(std::span<const float> audioArray, std::int64_t audioArrayOffset,
+                                          const DecodingOptions& decodeOptions,
+                                          const TranscriptionCallback& callback);
+
+    tensyl::PropertyLock<ModelVariant> modelVariant_{ModelVariant::tiny};
+    tensyl::PropertyLock<tensyl::ModelState> modelState_{tensyl::ModelState::unloaded};
+    tensyl::PropertyLock<TranscriptionTimings> currentTimings_;
+    tensyl::PropertyLock<platform::Progress> progress_;
+    tensyl::PropertyLock<std::shared_ptr<const WhisperTokenizer>> tokenizer_;
+    tensyl::PropertyLock<platform::Task<>> loading_; ///< shared by all who wait for the models
+    bool useBackgroundDownloadSession_ = false;
 };
 
 } // namespace auralex

@@ -21,7 +21,7 @@ struct AudioInputDevice {
 };
 
 /// Records one microphone. What a machine plays is no microphone, even where the sound server offers it as
-/// the recording default.
+/// the recording default. A microphone that is unplugged falls silent; see MicrophoneObserver.
 ///
 /// The methods are for one thread at a time and not to be called from the buffer handler.
 class Microphone {
@@ -45,7 +45,8 @@ public:
     /// Returns once the sound server records. Throws AudioError: noInputDevice, serverUnavailable or
     /// captureFailed. A running recording is stopped first.
     void start(BufferHandler onBuffer);
-    /// No buffers from here on, until resume() goes on with the same recording. Both do nothing when stopped.
+    /// Hears nothing until resume() goes on with the same recording; a buffer on its way still comes. Both do
+    /// nothing when stopped.
     void pause();
     void resume();
     /// Returns after a running handler has ended; none is called afterwards. May be called at any time.

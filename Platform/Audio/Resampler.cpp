@@ -52,8 +52,8 @@ Resampler::Resampler(const Layout& source, const Layout& target)
     context_.reset(context);
     if (status >= 0) {
         av_opt_set_sample_fmt(context, "internal_sample_fmt", AV_SAMPLE_FMT_FLTP, 0);
-        // Towards 16 kHz: flat to 7.5 kHz, 90 dB down from 8.15 kHz on. The library's own 32 frames let a whole
-        // kilohertz fold back.
+        // Towards 16 kHz: flat to 7.5 kHz, 90 dB down from 8.15 kHz on. The library's own 32 frames let a
+        // whole kilohertz fold back.
         av_opt_set_int(context, "filter_size", filterLength, 0);
         if (source.channels != target.channels) {
             status =

@@ -4,6 +4,10 @@
 #include <string>
 #include <vector>
 
+namespace platform {
+class ChildProcess;
+}
+
 namespace test {
 
 /// A sound server without hardware that lives as long as this object. This process and its children use it as
@@ -29,9 +33,8 @@ public:
 
     private:
         friend class PrivateSoundServer;
-        struct State;
-        explicit Program(std::unique_ptr<State> state);
-        std::unique_ptr<State> state_;
+        explicit Program(std::unique_ptr<platform::ChildProcess> process);
+        std::unique_ptr<platform::ChildProcess> process_;
     };
 
     /// Plays mono samples, then ends. `name` is that of the program's executable file ("zoom"). Returns when
@@ -74,6 +77,8 @@ public:
     void crash();
 
 private:
+    std::unique_ptr<Program> startProgram(const std::string& name, std::vector<std::string> arguments);
+
     struct State;
     std::unique_ptr<State> state_;
 };

@@ -1,0 +1,152 @@
+#include "Platform/Audio/SoundServer.h"
+
+#include "Platform/Audio/AudioError.h"
+
+#include <algorithm>
+
+namespace platform {
+
+SoundServer::SoundServer() : loop_(pa_threaded_mainloop_new()) {
+    context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "Lavena");
+    pa_context_set_state_callback(
+        context_, [](pa_context*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);
+    int status = pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr);
+    if (status >= 0) status = pa_threaded_mainloop_start(loop_);
+    if (status >= 0) {
+        std::lock_guard guard(*this);
+        while (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) &&
+               pa_context_get_state(context_) != PA_CONTEXT_READY) {
+            wait();
+        }
+    }
+    if (!isConnected()) {
+        const std::string reason = pa_strerror(pa_context_errno(context_));
+        close();
+        throw AudioError(AudioError::Case::serverUnavailable,
+                         "The sound server cannot be reached: " + reason);
+    }
+}
+
+SoundServer::~SoundServer() { close(); }
+
+void SoundServer::close() {
+    {
+        std::lock_guard guard(*this);
+        pa_context_set_state_callback(context_, nullptr, nullptr);
+        pa_context_set_subscribe_callback(context_, nullptr, nullptr);
+        pa_context_disconnect(context_);
+        pa_context_unref(context_);
+    }
+    pa_threaded_mainloop_stop(loop_);
+    pa_threaded_mainloop_free(loop_);
+}
+
+bool SoundServer::isConnected() {
+    std::lock_guard guard(*this);
+    return pa_context_get_state(context_) == PA_CONTEXT_READY;
+}
+
+void SoundServer::observe(int kinds, std::function<void()> onChange) {
+    std::lock_guard guard(*this);
+    onChange_ = std::move(onChange);
+    pa_context_set_state_callback(
+        context_,
+        [](pa_context*, void* self) {
+            auto& server = *static_cast<SoundServer*>(self);
+            server.wake();
+            server.onChange_();
+        },
+        this);
+    pa_context_set_subscribe_callback(
+        context_,
+        [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
+            static_cast<SoundServer*>(self)->onChange_();
+        },
+        this);
+    finish(pa_context_subscribe(context_, static_cast<pa_subscription_mask_t>(kinds), nullptr, nullptr));
+}
+
+void SoundServer::finish(pa_operation* operation) {
+    if (!operation) return; // the connection is gone
+    pa_operation_set_state_callback(
+        operation, [](pa_operation*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);
+    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING) wait();
+    pa_operation_unref(operation);
+}
+
+std::vector<SoundServer::Microphone> SoundServer::microphones() {
+    std::vector<Microphone> found;
+    each<pa_source_info>(pa_context_get_source_info_list, [&](const pa_source_info& source) {
+        // A monitor hears what an output plays.
+        if (source.monitor_of_sink != PA_INVALID_INDEX) return;
+        found.push_back(
+            {source.index, source.name, source.description, source.sample_spec, source.channel_map});
+    });
+    return found;
+}
+
+std::optional<SoundServer::Microphone> SoundServer::defaultMicrophone() {
+    const auto all = microphones();
+    if (all.empty()) return std::nullopt;
+    std::string choice;
+    {
+        std::lock_guard guard(*this);
+        finish(pa_context_get_server_info(
+            context_,
+            [](pa_context*, const pa_server_info* info, void* name) {
+                if (info && info->default_source_name) {
+                    *static_cast<std::string*>(name) = info->default_source_name;
+                }
+            },
+            &choice));
+    }
+    const auto chosen =
+        std::find_if(all.begin(), all.end(), [&](const auto& each) { return each.name == choice; });
+    return chosen == all.end() ? all.front() : *chosen;
+}
+
+SoundStream::SoundStream(SoundServer& server, const char* title, const Source& source) : server_(server) {
+    const pa_sample_spec samples{PA_SAMPLE_FLOAT32NE, source.format.rate, source.format.channels};
+    stream_ = pa_stream_new(server.context(), title, &samples, &source.channels);
+    if (!stream_) return;
+    const auto wake = [](pa_stream*, void* to) { static_cast<SoundServer*>(to)->wake(); };
+    pa_stream_set_state_callback(stream_, wake, &server);
+    pa_stream_set_read_callback(
+        stream_, [](pa_stream*, std::size_t, void* to) { static_cast<SoundServer*>(to)->wake(); }, &server);
+    if (source.program != PA_INVALID_INDEX) pa_stream_set_monitor_stream(stream_, source.program);
+    pa_buffer_attr buffers{};
+    buffers.maxlength = static_cast<std::uint32_t>(-1);
+    buffers.fragsize = static_cast<std::uint32_t>(pa_usec_to_bytes(50'000, &samples));
+    // Not to be moved: when its source goes, the server would offer any other, an output's sound for a
+    // microphone's.
+    const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
+    pa_stream_connect_record(stream_, source.name.c_str(), &buffers, static_cast<pa_stream_flags_t>(flags));
+}
+
+SoundStream::~SoundStream() {
+    if (!stream_) return;
+    pa_stream_set_state_callback(stream_, nullptr, nullptr);
+    pa_stream_set_read_callback(stream_, nullptr, nullptr);
+    pa_stream_disconnect(stream_);
+    pa_stream_unref(stream_);
+}
+
+void SoundStream::read(std::vector<float>& samples) {
+    const void* data = nullptr;
+    std::size_t bytes = 0;
+    while (state() == PA_STREAM_READY && pa_stream_peek(stream_, &data, &bytes) >= 0 && bytes > 0) {
+        const auto count = bytes / sizeof(float);
+        if (const auto* values = static_cast<const float*>(data)) {
+            samples.insert(samples.end(), values, values + count);
+        } else {
+            samples.insert(samples.end(), count, 0.0f); // a hole in the recording
+        }
+        pa_stream_drop(stream_);
+    }
+}
+
+void SoundStream::setPaused(bool paused) {
+    if (state() == PA_STREAM_READY) server_.finish(pa_stream_cork(stream_, paused, nullptr, nullptr));
+}
+
+} // namespace platform

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <pulse/pulseaudio.h>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+/// One connection to the user's sound server, with its loop on a thread of its own; for the sources of this
+/// folder. The server's objects are touched under its lock (a std::lock_guard on the connection) and from
+/// callbacks, which hold it.
+class SoundServer {
+public:
+    /// Throws AudioError::serverUnavailable.
+    SoundServer();
+    /// Returns after a running callback has ended. Streams go first.
+    ~SoundServer();
+    SoundServer(const SoundServer&) = delete;
+    SoundServer& operator=(const SoundServer&) = delete;
+
+    void lock() { pa_threaded_mainloop_lock(loop_); }
+    void unlock() { pa_threaded_mainloop_unlock(loop_); }
+    pa_context* context() const { return context_; }
+    /// Lets the lock go until a callback has called wake().
+    void wait() { pa_threaded_mainloop_wait(loop_); }
+    void wake() { pa_threaded_mainloop_signal(loop_, 0); }
+
+    bool isConnected();
+    /// Calls `onChange` on the loop's thread whenever something of these kinds changes, and when the server
+    /// goes away.
+    void observe(int kinds, std::function<void()> onChange);
+
+    /// Shows every object of a kind, as in each<pa_sink_info>(pa_context_get_sink_info_list, …). Shows none
+    /// when the server doesn't answer. Not under the lock.
+    template<class Info>
+    void each(pa_operation* (*request)(pa_context*, void (*)(pa_context*, const Info*, int, void*), void*),
+              const std::function<void(const Info&)>& visitor) {
+        std::lock_guard guard(*this);
+        finish(request(
+            context_,
+            [](pa_context*, const Info* info, int end, void* show) {
+                if (end == 0) (*static_cast<const std::function<void(const Info&)>*>(show))(*info);
+            },
+            const_cast<std::function<void(const Info&)>*>(&visitor)));
+    }
+
+    struct Microphone {
+        std::uint32_t index = PA_INVALID_INDEX;
+        std::string name, description;
+        pa_sample_spec format{};
+        pa_channel_map channels{};
+
+        bool operator==(const Microphone& other) const {
+            return index == other.index && name == other.name && pa_sample_spec_equal(&format, &other.format);
+        }
+    };
+    std::vector<Microphone> microphones();
+    /// The user's choice; when that is none (the sound of an output, say), the first microphone there is.
+    std::optional<Microphone> defaultMicrophone();
+
+    /// Waits for an operation's end and lets go of it. Under the lock, not from callbacks.
+    void finish(pa_operation* operation);
+
+private:
+    void close();
+
+    pa_threaded_mainloop* loop_ = nullptr;
+    pa_context* context_ = nullptr;
+    std::function<void()> onChange_;
+};
+
+/// A running recording, as 32-bit floats, channels interleaved. All of it under the server's lock, which its
+/// creation must not wait for: it wakes the server's waiters when it begins, has new samples or ends.
+class SoundStream {
+public:
+    struct Source {
+        std::string name;
+        pa_sample_spec format{};
+        pa_channel_map channels{};
+        std::uint32_t program = PA_INVALID_INDEX; ///< of a monitor: only this playback stream
+    };
+    SoundStream(SoundServer& server, const char* title, const Source& source);
+    ~SoundStream();
+    SoundStream(const SoundStream&) = delete;
+    SoundStream& operator=(const SoundStream&) = delete;
+
+    /// PA_STREAM_CREATING, then PA_STREAM_READY, then something else once it has ended.
+    pa_stream_state_t state() const { return stream_ ? pa_stream_get_state(stream_) : PA_STREAM_FAILED; }
+    void read(std::vector<float>& samples);
+    void setPaused(bool paused);
+
+private:
+    SoundServer& server_;
+    pa_stream* stream_ = nullptr;
+};
+
+} // namespace platform

@@ -1,0 +1,149 @@
+#include "Platform/Audio/Microphone.h"
+#include "Platform/Audio/AudioError.h"
+#include "Tests/Platform/Audio/SoundProbe.h"
+#include "Tests/Support/PrivateSoundServer.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <optional>
+
+namespace {
+
+using platform::AudioError;
+using platform::AVAudioFormat;
+using platform::AVAudioPCMBuffer;
+using platform::Microphone;
+using platform::MicrophoneObserver;
+
+std::optional<AudioError::Case> failureOfStart(Microphone& microphone) {
+    try {
+        microphone.start([](const AVAudioPCMBuffer&) {});
+        return std::nullopt;
+    } catch (const AudioError& error) {
+        return error.kind;
+    }
+}
+
+/// Where the sound begins: the first sample that is none of silence.
+std::size_t beginning(const std::vector<float>& samples) {
+    return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) -
+           samples.begin();
+}
+
+TEST(MicrophoneTest, deliversWhatItHearsSampleBySample) {
+    test::PrivateSoundServer server;
+    const auto device = server.plugInMicrophone("desk", 44100, 2);
+    Microphone microphone;
+    EXPECT_EQ(microphone.format(), AVAudioFormat::standard(44100, 2));
+
+    SoundProbe probe;
+    std::atomic<bool> wholeTenths = true;
+    microphone.start([&](const AVAudioPCMBuffer& buffer) {
+        if (buffer.frameLength() != 4410 || buffer.format() != AVAudioFormat::standard(44100, 2))
+            wholeTenths = false;
+        probe.add(buffer);
+    });
+    const auto spoken = tone(440, 44100, 1);
+    device->hear(spoken);
+    ASSERT_TRUE(probe.waitFor(
+        [&](const auto& samples) { return samples.size() > beginning(samples) + spoken.size(); }));
+    microphone.stop();
+    EXPECT_TRUE(wholeTenths);
+    const auto heard = probe.samples();
+    // The tone's first sample is a zero.
+    const auto start = heard.begin() + static_cast<std::ptrdiff_t>(beginning(heard)) - 1;
+    EXPECT_TRUE(std::equal(spoken.begin(), spoken.end(), start));
+
+    const auto count = heard.size();
+    device->hear(spoken);
+    device->wait();
+    EXPECT_EQ(probe.samples().size(), count);
+}
+
+TEST(MicrophoneTest, pausesAndGoesOn) {
+    test::PrivateSoundServer server;
+    const auto device = server.plugInMicrophone();
+    Microphone microphone;
+    SoundProbe probe;
+    microphone.start([&](const AVAudioPCMBuffer& buffer) { probe.add(buffer); });
+    ASSERT_TRUE(probe.waitFor([](const auto& samples) { return !samples.empty(); }));
+    microphone.pause();
+    device->hear(tone(440, 48000, 0.5));
+    device->hear(std::vector<float>(24000));
+    device->wait();
+    microphone.resume();
+    device->hear(std::vector<float>(4800, 0.25f));
+    ASSERT_TRUE(probe.waitFor([](const auto& samples) { return countAbove(0.2f, samples) >= 4800; }));
+    EXPECT_EQ(countAbove(0.26f, probe.samples()), 0u) << "heard during the pause";
+}
+
+TEST(MicrophoneTest, knowsMicrophonesFromWhatTheMachinePlays) {
+    test::PrivateSoundServer server;
+    Microphone microphone;
+    // The server offers the output's sound as its default source.
+    EXPECT_NE(server.control({"info"}).find("Default Source: output.monitor"), std::string::npos);
+    EXPECT_FALSE(microphone.format().isValid());
+    EXPECT_EQ(failureOfStart(microphone), AudioError::Case::noInputDevice);
+    EXPECT_TRUE(Microphone::devices().empty());
+
+    const auto desk = server.plugInMicrophone("desk", 48000), head = server.plugInMicrophone("head", 16000);
+    server.control({"set-default-source", "output.monitor"});
+    EXPECT_EQ(microphone.format().sampleRate, 48000);
+    server.control({"set-default-source", "head"});
+    EXPECT_EQ(microphone.format().sampleRate, 16000);
+
+    const auto devices = Microphone::devices();
+    ASSERT_EQ(devices.size(), 2u);
+    EXPECT_EQ(Microphone(devices[0].id).format().sampleRate, 48000);
+    Microphone absent(devices[1].id + 100);
+    EXPECT_EQ(failureOfStart(absent), AudioError::Case::noInputDevice);
+}
+
+TEST(MicrophoneTest, hasNoneWithoutASoundServer) {
+    test::PrivateSoundServer server;
+    server.crash();
+    Microphone microphone;
+    EXPECT_FALSE(microphone.format().isValid());
+    EXPECT_EQ(failureOfStart(microphone), AudioError::Case::serverUnavailable);
+    EXPECT_THROW(Microphone::devices(), AudioError);
+}
+
+TEST(MicrophoneObserverTest, tellsWhenARecordingHasToStartAnew) {
+    test::PrivateSoundServer server;
+    auto desk = server.plugInMicrophone("desk", 48000);
+
+    std::mutex mutex;
+    std::condition_variable told;
+    std::vector<double> rates; // as seen by each notice
+    MicrophoneObserver observer([&] {
+        const double rate = Microphone().format().sampleRate;
+        std::lock_guard lock(mutex);
+        rates.push_back(rate);
+        told.notify_all();
+    });
+    const auto waitForRate = [&](double rate) {
+        std::unique_lock lock(mutex);
+        return told.wait_for(lock, std::chrono::seconds(30),
+                             [&] { return !rates.empty() && rates.back() == rate; });
+    };
+
+    Microphone microphone;
+    SoundProbe probe;
+    microphone.start([&](const AVAudioPCMBuffer& buffer) { probe.add(buffer); });
+    desk.reset(); // in the middle of the recording
+    EXPECT_TRUE(waitForRate(0));
+    microphone.stop();
+    const auto head = server.plugInMicrophone("head", 16000);
+    EXPECT_TRUE(waitForRate(16000));
+    microphone.start([&](const AVAudioPCMBuffer& buffer) { probe.add(buffer); });
+
+    server.control({"set-source-volume", "head", "50%"}); // no reason to start anew
+    server.control({"set-sink-mute", "output", "1"});
+    server.crash();
+    EXPECT_TRUE(waitForRate(0));
+    std::lock_guard lock(mutex);
+    EXPECT_EQ(rates, (std::vector<double>{0, 16000, 0}));
+}
+
+} // namespace

@@ -1,0 +1,193 @@
+#include "Tests/Support/PrivateSoundServer.h"
+
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <condition_variable>
+#include <fcntl.h>
+#include <functional>
+#include <mutex>
+#include <stdexcept>
+#include <thread>
+#include <unistd.h>
+
+namespace test {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using platform::ChildProcess;
+using platform::Path;
+
+/// Starts a program that ends with this process, however that ends.
+std::unique_ptr<ChildProcess> start(std::vector<std::string> command, const Path& home) {
+    command.insert(command.begin(), {"--pdeathsig", "KILL", "--"});
+    auto environment = platform::environment::all();
+    for (const auto* folder : {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME"}) environment[folder] = home;
+    const auto nothing = platform::ChildOptions::Pipe::none;
+    return std::make_unique<ChildProcess>(platform::ChildOptions{.program = "/usr/bin/setpriv",
+                                                                 .arguments = std::move(command),
+                                                                 .environment = std::move(environment),
+                                                                 .input = nothing,
+                                                                 .output = nothing,
+                                                                 .errors = nothing});
+}
+
+void waitUntil(const std::string& event, const std::function<bool()>& hasHappened) {
+    const auto deadline = Clock::now() + std::chrono::seconds(30);
+    while (!hasHappened()) {
+        if (Clock::now() > deadline)
+            throw std::runtime_error("Private sound server: waited in vain for " + event);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+}
+
+} // namespace
+
+struct PrivateSoundServer::State {
+    platform::TemporaryFolder folder{"sound"};
+    tests::ScopedEnvironment address{"PULSE_SERVER", "unix:" + (folder / "socket").string()};
+    tests::ScopedEnvironment cookie{"PULSE_COOKIE", (folder / "cookie").string()};
+    std::unique_ptr<ChildProcess> process;
+    int names = 0;
+
+    Path newPath() { return folder / std::to_string(++names); }
+};
+
+PrivateSoundServer::PrivateSoundServer() : state_(std::make_unique<State>()) {
+    // Plain modules and no pid file: this much starts for root as well, and any number of times at once.
+    state_->process =
+        start({"pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
+               "--log-level=error", "-L",
+               "module-native-protocol-unix auth-anonymous=1 socket=" + (state_->folder / "socket").string(),
+               "-L", "module-null-sink sink_name=output norewinds=1"},
+              state_->folder.path());
+    waitUntil("its start", [&] {
+        return control({"list", "short", "sinks"}).find("output") != std::string::npos;
+    });
+}
+
+PrivateSoundServer::~PrivateSoundServer() = default;
+
+void PrivateSoundServer::crash() {
+    state_->process->kill();
+    state_->process->wait();
+}
+
+std::string PrivateSoundServer::control(const std::vector<std::string>& arguments) {
+    return platform::run({.program = "/usr/bin/pactl", .arguments = arguments}, "", 30).output;
+}
+
+PrivateSoundServer::Program::Program(std::unique_ptr<ChildProcess> process) : process_(std::move(process)) {}
+PrivateSoundServer::Program::~Program() = default;
+int PrivateSoundServer::Program::pid() const { return process_->id(); }
+void PrivateSoundServer::Program::wait() { process_->wait(); }
+
+std::unique_ptr<PrivateSoundServer::Program>
+PrivateSoundServer::startProgram(const std::string& name, std::vector<std::string> arguments) {
+    const Path program = state_->newPath() / name;
+    platform::files::createFolder(program.parent_path());
+    platform::files::copy("/usr/bin/pacat", program);
+    arguments.insert(arguments.begin(),
+                     {program, "--raw", "--format=float32le", "--channels=1", "--latency-msec=50"});
+    auto process = start(std::move(arguments), state_->folder.path());
+    const auto mark = "application.process.id = \"" + std::to_string(process->id()) + '"';
+    waitUntil("the first sound of " + name, [&] {
+        return (control({"list", "sink-inputs"}) + control({"list", "source-outputs"})).find(mark) !=
+               std::string::npos;
+    });
+    return std::unique_ptr<Program>(new Program(std::move(process)));
+}
+
+std::unique_ptr<PrivateSoundServer::Program>
+PrivateSoundServer::play(const std::vector<float>& samples, double sampleRate, const std::string& name) {
+    const Path sound = state_->newPath();
+    platform::files::write(sound,
+                           {reinterpret_cast<const char*>(samples.data()), samples.size() * sizeof(float)});
+    return startProgram(name, {"--playback", "--rate=" + std::to_string(std::lround(sampleRate)), sound});
+}
+
+std::unique_ptr<PrivateSoundServer::Program> PrivateSoundServer::record(const std::string& name,
+                                                                        const std::string& source) {
+    std::vector<std::string> arguments{"--record"};
+    if (!source.empty()) arguments.push_back("--device=" + source);
+    return startProgram(name, arguments);
+}
+
+struct PrivateSoundServer::Microphone::State {
+    PrivateSoundServer* server;
+    std::string module;
+    int pipe;
+    int sampleRate;
+    std::size_t channels;
+
+    std::mutex mutex;
+    std::condition_variable allHeard;
+    std::vector<float> sound;
+    std::size_t heard = 0;
+    std::jthread thread;
+
+    /// Feeds the server in real time, as hardware does.
+    void run(const std::stop_token& stop) {
+        const std::size_t frames = sampleRate / 100;
+        std::vector<float> piece;
+        for (auto next = Clock::now(); !stop.stop_requested(); next += std::chrono::milliseconds(10)) {
+            std::this_thread::sleep_until(next);
+            piece.assign(frames * channels, 0.0f);
+            {
+                std::lock_guard lock(mutex);
+                for (std::size_t frame = 0; frame < frames && heard < sound.size(); ++frame, ++heard) {
+                    std::fill_n(piece.begin() + frame * channels, channels, sound[heard]);
+                }
+                if (heard == sound.size()) allHeard.notify_all();
+            }
+            // A full pipe means that nobody takes the sound: it is lost, as in a room.
+            [[maybe_unused]] const auto written = write(pipe, piece.data(), piece.size() * sizeof(float));
+        }
+    }
+};
+
+PrivateSoundServer::Microphone::Microphone(std::unique_ptr<State> state) : state_(std::move(state)) {}
+
+PrivateSoundServer::Microphone::~Microphone() {
+    state_->server->control({"unload-module", state_->module});
+    state_->thread = {};
+    close(state_->pipe);
+}
+
+void PrivateSoundServer::Microphone::hear(const std::vector<float>& samples) {
+    std::lock_guard lock(state_->mutex);
+    state_->sound.insert(state_->sound.end(), samples.begin(), samples.end());
+}
+
+void PrivateSoundServer::Microphone::wait() {
+    std::unique_lock lock(state_->mutex);
+    state_->allHeard.wait(lock, [&] { return state_->heard == state_->sound.size(); });
+}
+
+std::unique_ptr<PrivateSoundServer::Microphone>
+PrivateSoundServer::plugInMicrophone(const std::string& name, int sampleRate, int channels) {
+    auto state = std::make_unique<Microphone::State>();
+    const Path pipe = state_->newPath();
+    state->server = this;
+    state->module = control({"load-module", "module-pipe-source", "source_name=" + name,
+                             "file=" + pipe.string(), "format=float32le",
+                             "rate=" + std::to_string(sampleRate), "channels=" + std::to_string(channels)});
+    while (!state->module.empty() && state->module.back() == '\n') state->module.pop_back();
+    // Open for both directions, so that a server that goes away breaks no pipe.
+    state->pipe = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    if (state->module.empty() || state->pipe < 0)
+        throw std::runtime_error("Private sound server: no microphone " + name);
+    state->sampleRate = sampleRate;
+    state->channels = channels;
+    state->thread =
+        std::jthread([microphone = state.get()](const std::stop_token& stop) { microphone->run(stop); });
+    return std::unique_ptr<Microphone>(new Microphone(std::move(state)));
+}
+
+} // namespace test

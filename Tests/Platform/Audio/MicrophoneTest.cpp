@@ -64,6 +64,7 @@ TEST(MicrophoneTest, deliversWhatItHearsSampleBySample) {
 TEST(MicrophoneTest, pausesAndGoesOn) {
     test::PrivateSoundServer server;
     const auto device = server.plugInMicrophone();
+    const auto other = server.record("other"); // keeps the device running through the pause
     Microphone microphone;
     SoundProbe probe;
     microphone.start([&](const AVAudioPCMBuffer& buffer) { probe.add(buffer); });

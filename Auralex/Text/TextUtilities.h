@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,8 @@ namespace auralex::TextUtilities {
 float compressionRatio(const std::vector<int>& tokens);
 float compressionRatio(std::string_view text);
 
+/// Without the tokens that are no text.
+std::vector<int> textTokens(std::span<const int> tokens, int specialTokenBegin);
 /// "<|en|>" without the marks around it.
 std::string_view trimmingSpecialTokenCharacters(std::string_view text);
 /// In lower case, without punctuation, hyphens as blanks and single blanks: for comparing words.

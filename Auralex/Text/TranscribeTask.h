@@ -50,6 +50,13 @@ public:
     SegmentDiscoveryCallback segmentDiscoveryCallback;
 
 private:
+    struct Run;
+    /// Returns where the next window begins.
+    std::int64_t transcribeWindow(Run& run, std::span<const float> samples, std::int64_t seek);
+    DecodingResult decodeWithFallback(Run& run, const AudioEncoderOutputType& encoderSegment,
+                                      const TranscriptionCallback& callback);
+    std::string prompt(const DecodingInputs& inputs) const;
+
     std::shared_ptr<AudioProcessing> audioProcessor_;
     std::shared_ptr<AudioEncoding> audioEncoder_;
     std::shared_ptr<FeatureExtracting> featureExtractor_;

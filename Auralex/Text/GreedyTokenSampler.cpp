@@ -1,0 +1,65 @@
+#include "Auralex/Text/GreedyTokenSampler.h"
+
+#include "Auralex/Text/Logits.h"
+#include "Platform/Models/Scores.h"
+#include "Platform/System/Random.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+namespace auralex {
+
+using platform::Float16;
+
+namespace {
+
+/// The ids of the greatest scores, best first.
+std::vector<int> greatest(std::span<const Float16> scores, int count) {
+    std::vector<float> x(scores.size());
+    platform::convert(scores.data(), x.data(), x.size());
+    const auto isBetter = [&](int a, int b) { return x[a] > x[b]; };
+    const auto most = static_cast<std::size_t>(std::max(count, 1));
+    std::vector<int> best;
+    for (int id = 0; id < std::ssize(x); ++id) {
+        if (best.size() == most) {
+            if (!isBetter(id, best.back())) continue;
+            best.pop_back();
+        }
+        best.insert(std::upper_bound(best.begin(), best.end(), id, isBetter), id);
+    }
+    return best;
+}
+
+} // namespace
+
+SamplingResult GreedyTokenSampler::update(const std::vector<int>&, const platform::MLMultiArray& logits,
+                                          const std::vector<float>&) {
+    const std::span<const Float16> scores = scoresOf(logits);
+    const auto heat = static_cast<float>(temperature);
+    const float factor = heat == 0 ? 1 : 1 / heat;
+    const auto summary = platform::summarizeScores(scores, factor);
+    if (!std::isfinite(summary.logSumExp))
+        throw WhisperError(WhisperError::Case::decodingFailed,
+                           "Token sampler returned no tokens or log probabilities");
+
+    auto token = static_cast<int>(summary.greatestAt);
+    if (heat != 0) {
+        const std::vector<int> candidates = greatest(scores, topK);
+        std::vector<float> probabilities;
+        for (const int id : candidates)
+            probabilities.push_back(std::exp(static_cast<float>(scores[id]) * factor - summary.logSumExp));
+        platform::SystemRandom random;
+        std::discrete_distribution<std::size_t> draw(probabilities.begin(), probabilities.end());
+        token = candidates[draw(random)];
+    }
+    return {token, static_cast<float>(scores[token]) * factor - summary.logSumExp, token == eotToken};
+}
+
+void GreedyTokenSampler::finalize(std::vector<int>& tokens, std::vector<float>& logProbs) {
+    if (!tokens.empty() && tokens.back() == eotToken) return;
+    tokens.push_back(eotToken);
+    logProbs.push_back(0);
+}
+
+} // namespace auralex

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Auralex/Models/WhisperError.h"
+#include "Platform/Models/MLMultiArray.h"
+
+#include <span>
+
+namespace auralex {
+
+/// The score of each token, by its id. Throws unless they are float16 without gaps.
+inline std::span<platform::Float16> scoresOf(const platform::MLMultiArray& logits) {
+    if (!logits.isContiguous())
+        throw WhisperError(WhisperError::Case::decodingLogitsFailed, "The logits have gaps");
+    return {logits.data<platform::Float16>(), static_cast<std::size_t>(logits.count())};
+}
+
+} // namespace auralex

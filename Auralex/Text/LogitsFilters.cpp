@@ -1,0 +1,105 @@
+#include "Auralex/Text/LogitsFilters.h"
+
+#include "Auralex/Text/Logits.h"
+#include "Platform/Models/Scores.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+namespace auralex {
+
+using platform::Float16;
+using platform::MLMultiArray;
+
+namespace {
+
+const auto impossible = static_cast<Float16>(-INFINITY);
+
+/// From `begin` up to `end`, as far as the vocabulary goes.
+void suppress(std::span<Float16> scores, int begin, int end) {
+    const auto size = static_cast<int>(scores.size());
+    begin = std::clamp(begin, 0, size);
+    std::fill(scores.begin() + begin, scores.begin() + std::clamp(end, begin, size), impossible);
+}
+
+void suppress(std::span<Float16> scores, int token) {
+    if (token >= 0 && static_cast<std::size_t>(token) < scores.size()) scores[token] = impossible;
+}
+
+} // namespace
+
+SuppressTokensFilter::SuppressTokensFilter(std::vector<int> suppressTokens)
+    : suppressTokens_(std::move(suppressTokens)) {
+    if (std::any_of(suppressTokens_.begin(), suppressTokens_.end(), [](int token) { return token < 0; }))
+        tensyl::Logging::debug(
+            "SuppressTokensFilter: ignoring negative ids in suppressTokens; the -1 sentinel "
+            "(suppress default non-speech tokens) is not supported");
+}
+
+void SuppressTokensFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>&) const {
+    const std::span<Float16> scores = scoresOf(logits);
+    for (const int token : suppressTokens_) suppress(scores, token);
+}
+
+void SuppressBlankFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
+    if (std::ssize(tokens) != sampleBegin_) return;
+    const std::span<Float16> scores = scoresOf(logits);
+    suppress(scores, specialTokens_.whitespaceToken);
+    suppress(scores, specialTokens_.endToken);
+}
+
+void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
+    std::ptrdiff_t begin = sampleBegin_;
+    if (isModelMultilingual_) {
+        const auto prompt = std::span(tokens).first(std::min<std::size_t>(tokens.size(), 3));
+        const auto task = std::find_if(prompt.begin(), prompt.end(), [&](int token) {
+            return token == specialTokens_.transcribeToken || token == specialTokens_.translateToken;
+        });
+        if (task == prompt.end()) return;
+        begin = std::max(begin, task - prompt.begin() + 1);
+    }
+    if (std::ssize(tokens) < begin) return;
+
+    const std::span<Float16> scores = scoresOf(logits);
+    const auto vocabulary = static_cast<int>(scores.size());
+    const int timeBegin = std::clamp(specialTokens_.timeTokenBegin, 0, vocabulary);
+    suppress(scores, specialTokens_.noTimestampsToken);
+
+    const auto sampled = std::span(tokens).subspan(static_cast<std::size_t>(begin));
+    const auto isTimestamp = [&](int token) { return token >= timeBegin; };
+    const auto last = std::find_if(sampled.rbegin(), sampled.rend(), isTimestamp);
+    if (last != sampled.rend()) {
+        const bool isBehindOne = last == sampled.rbegin();
+        const bool isOpen = isBehindOne && sampled.size() > 1 && !isTimestamp(sampled[sampled.size() - 2]);
+        if (isOpen)
+            suppress(scores, 0, specialTokens_.endToken);
+        else if (isBehindOne)
+            suppress(scores, timeBegin, vocabulary);
+        // Only the one that closes a pair may repeat the time before it.
+        suppress(scores, timeBegin, isOpen ? *last : *last + 1);
+    }
+
+    // Compared as the log probabilities that half precision can tell apart.
+    const auto others = platform::summarizeScores(scores.first(timeBegin));
+    const auto timestamps = platform::summarizeScores(scores.subspan(timeBegin));
+    const float greater = std::max(others.logSumExp, timestamps.logSumExp);
+    const float all =
+        greater + std::log(std::exp(others.logSumExp - greater) + std::exp(timestamps.logSumExp - greater));
+    if (static_cast<Float16>(timestamps.logSumExp - all) > static_cast<Float16>(others.greatest - all))
+        suppress(scores, 0, timeBegin);
+}
+
+void LanguageLogitsFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
+    if (std::ssize(tokens) < sampleBegin_) return;
+    const std::span<Float16> scores = scoresOf(logits);
+    int next = 0;
+    for (const int language : allLanguageTokens_) {
+        suppress(scores, next, language);
+        next = language + 1;
+    }
+    suppress(scores, next, static_cast<int>(scores.size()));
+}
+
+} // namespace auralex

@@ -1,0 +1,328 @@
+#include "Auralex/Text/SegmentSeeker.h"
+
+#include "Auralex/Models/Constants.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/TextUtilities.h"
+#include "Platform/Compute/Matrix.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "TensylCore/Runtime/Text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <span>
+
+namespace auralex {
+
+using platform::MLMultiArray;
+
+namespace {
+
+constexpr float secondsPerTimeToken = 0.02f;
+
+} // namespace
+
+SegmentSeeking::SeekPointAndSegments
+SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const DecodingOptions& options,
+                                        std::int64_t allSegmentsCount, std::int64_t currentSeek,
+                                        std::int64_t segmentSize, int sampleRate, int timeToken,
+                                        const WhisperTokenizer& tokenizer) const {
+    const std::int64_t windowEnd = currentSeek + segmentSize;
+    const bool isSilent = options.noSpeechThreshold && result.noSpeechProb > *options.noSpeechThreshold;
+    const bool isConfident = options.logProbThreshold && result.avgLogProb > *options.logProbThreshold;
+    if (isSilent && !isConfident) return {windowEnd, std::nullopt};
+
+    const int textEnd = tokenizer.specialTokens().specialTokenBegin;
+    const std::vector<int>& tokens = result.tokens;
+    const std::size_t count = tokens.size();
+    const auto isTimestamp = [&](std::size_t i) { return tokens[i] >= timeToken; };
+    const auto secondsOf = [&](int token) {
+        return static_cast<float>(token - timeToken) * secondsPerTimeToken;
+    };
+    const float seekTime = static_cast<float>(currentSeek) / static_cast<float>(sampleRate);
+
+    std::vector<TranscriptionSegment> segments;
+    const auto addSegment = [&](std::size_t begin, std::size_t end, float startSeconds, float endSeconds) {
+        const auto slice = std::span(tokens).subspan(begin, end - begin);
+        segments.push_back({
+            .id = allSegmentsCount + std::ssize(segments),
+            .seek = currentSeek,
+            .start = seekTime + startSeconds,
+            .end = seekTime + endSeconds,
+            .text = tokenizer.decode(options.skipSpecialTokens ? TextUtilities::textTokens(slice, textEnd)
+                                                               : std::vector(slice.begin(), slice.end())),
+            .tokens = {slice.begin(), slice.end()},
+            .tokenLogProbs = {result.tokenLogProbs.begin() + begin, result.tokenLogProbs.begin() + end},
+            .temperature = result.temperature,
+            .avgLogprob = result.avgLogProb,
+            .compressionRatio = result.compressionRatio,
+            .noSpeechProb = result.noSpeechProb,
+        });
+    };
+
+    // One segment ends and the next begins between two timestamps.
+    std::vector<std::size_t> sliceEnds;
+    for (std::size_t i = 1; i < count; ++i)
+        if (isTimestamp(i - 1) && isTimestamp(i)) sliceEnds.push_back(i);
+
+    if (sliceEnds.empty()) {
+        const auto last =
+            std::find_if(tokens.rbegin(), tokens.rend(), [&](int id) { return id > timeToken; });
+        const float duration = last != tokens.rend()
+                                   ? secondsOf(*last)
+                                   : static_cast<float>(segmentSize) / static_cast<float>(sampleRate);
+        addSegment(0, count, 0, duration);
+        return {windowEnd, std::move(segments)};
+    }
+
+    // The last token is the end of the text.
+    const bool endsWithText = count >= 3 && !isTimestamp(count - 3) && !isTimestamp(count - 1);
+    const bool endsWithSingleTimestamp = endsWithText && isTimestamp(count - 2);
+    const bool endsWithoutTimestamp = endsWithText && !isTimestamp(count - 2);
+    if (endsWithSingleTimestamp) sliceEnds.push_back(count - 1);
+    if (endsWithoutTimestamp) sliceEnds.push_back(count);
+
+    std::size_t begin = 0;
+    for (const std::size_t end : sliceEnds) {
+        std::size_t first = begin, last = end - 1;
+        while (!isTimestamp(first)) ++first;
+        while (!isTimestamp(last)) --last;
+        addSegment(begin, end, secondsOf(tokens[first]), secondsOf(tokens[last]));
+        begin = end;
+    }
+    if (endsWithoutTimestamp) return {windowEnd, std::move(segments)};
+    const int lastTime = tokens[sliceEnds.back() - (endsWithSingleTimestamp ? 1 : 0)];
+    return {currentSeek + static_cast<std::int64_t>(secondsOf(lastTime) * static_cast<float>(sampleRate)),
+            std::move(segments)};
+}
+
+std::vector<TranscriptionSegment>
+SegmentSeeker::addWordTimestamps(std::vector<TranscriptionSegment> segments,
+                                 const MLMultiArray& alignmentWeights, const WhisperTokenizer& tokenizer,
+                                 std::int64_t seek, std::string_view prependPunctuations,
+                                 std::string_view appendPunctuations, float lastSpeechTimestamp) const {
+    std::vector<int> tokens;
+    std::vector<float> logProbs;
+    for (const auto& segment : segments)
+        for (std::size_t i = 0; i < segment.tokens.size(); ++i) {
+            tokens.push_back(segment.tokens[i]);
+            const bool isKnown = i < segment.tokenLogProbs.size();
+            logProbs.push_back(isKnown ? segment.tokenLogProbs[i].find(segment.tokens[i]).value_or(0) : 0);
+        }
+
+    auto shape = alignmentWeights.shape();
+    if (shape.size() != 2 || shape[0] < std::ssize(tokens))
+        throw WhisperError(WhisperError::Case::segmentingFailed, "Invalid shape in alignmentWeights");
+    shape[0] = std::ssize(tokens);
+    const MLMultiArray weights(alignmentWeights.memory(), shape, alignmentWeights.dataType(),
+                               alignmentWeights.strides());
+
+    std::vector<WordTiming> alignment = findAlignment(tokens, weights, logProbs, tokenizer);
+    const auto [median, max] = calculateWordDurationConstraints(alignment);
+    alignment = truncateLongWordsAtSentenceBoundaries(std::move(alignment), max);
+    if (!alignment.empty()) alignment = mergePunctuations(alignment, prependPunctuations, appendPunctuations);
+    return updateSegmentsWithWordTimings(std::move(segments), alignment, seek, lastSpeechTimestamp, median,
+                                         max, tokenizer);
+}
+
+SegmentSeeker::Path SegmentSeeker::dynamicTimeWarping(const MLMultiArray& matrix) const {
+    if (matrix.shape().size() != 2)
+        throw WhisperError(WhisperError::Case::segmentingFailed, "Invalid alignment matrix shape");
+    const auto rows = static_cast<std::size_t>(matrix.shape()[0]);
+    const auto columns = static_cast<std::size_t>(matrix.shape()[1]);
+    const std::vector<float> cells = matrix.toFloats();
+
+    // Where the cheapest way into each cell comes from. Row and column 0 lie before the matrix.
+    enum Step : std::uint8_t { diagonal, up, left };
+    platform::Matrix<std::uint8_t> steps(rows + 1, columns + 1, left);
+    constexpr double unreachable = std::numeric_limits<double>::infinity();
+    std::vector<double> above(columns + 1, unreachable), here(columns + 1);
+    above[0] = 0;
+    for (std::size_t i = 1; i <= rows; ++i) {
+        const float* const weights = cells.data() + (i - 1) * columns;
+        const auto step = steps.row(i);
+        step[0] = up;
+        here[0] = unreachable;
+        for (std::size_t j = 1; j <= columns; ++j) {
+            double least = here[j - 1];
+            step[j] = left;
+            if (above[j - 1] < above[j] && above[j - 1] < least) {
+                least = above[j - 1];
+                step[j] = diagonal;
+            } else if (above[j] < above[j - 1] && above[j] < least) {
+                least = above[j];
+                step[j] = up;
+            }
+            here[j] = least - weights[j - 1];
+        }
+        std::swap(above, here);
+    }
+
+    Path path;
+    for (std::size_t i = rows, j = columns; i > 0 || j > 0;) {
+        path.textIndices.push_back(static_cast<int>(i) - 1);
+        path.timeIndices.push_back(static_cast<int>(j) - 1);
+        const auto step = steps(i, j);
+        if (step != left) --i;
+        if (step != up) --j;
+    }
+    std::reverse(path.textIndices.begin(), path.textIndices.end());
+    std::reverse(path.timeIndices.begin(), path.timeIndices.end());
+    return path;
+}
+
+std::vector<WordTiming> SegmentSeeker::findAlignment(const std::vector<int>& wordTokenIds,
+                                                     const MLMultiArray& alignmentWeights,
+                                                     const std::vector<float>& tokenLogProbs,
+                                                     const WhisperTokenizer& tokenizer) const {
+    const auto [words, wordTokens] = tokenizer.splitToWordTokens(wordTokenIds);
+    if (words.size() < 2) return {};
+
+    // Token t lasts from times[t] to times[t + 1].
+    const Path path = dynamicTimeWarping(alignmentWeights);
+    std::vector<float> times = {0};
+    for (std::size_t k = 1; k < path.textIndices.size(); ++k)
+        if (path.textIndices[k] != path.textIndices[k - 1])
+            times.push_back(static_cast<float>(path.timeIndices[k]) * secondsPerTimeToken);
+    times.push_back(static_cast<float>(path.timeIndices.back()) * secondsPerTimeToken);
+
+    std::vector<WordTiming> alignment;
+    std::size_t first = 0;
+    for (std::size_t i = 0; i < words.size(); ++i) {
+        const std::size_t count = wordTokens[i].size();
+        const auto logProbs = tokenLogProbs.begin() + first;
+        const float mean = std::accumulate(logProbs, logProbs + count, 0.0f) / static_cast<float>(count);
+        alignment.push_back({words[i], wordTokens[i], times[first], times[first + count], std::exp(mean)});
+        first += count;
+    }
+    return alignment;
+}
+
+SegmentSeeker::DurationConstraints
+SegmentSeeker::calculateWordDurationConstraints(const std::vector<WordTiming>& alignment) const {
+    std::vector<float> durations;
+    for (const auto& word : alignment)
+        if (word.duration() > 0) durations.push_back(word.duration());
+    if (durations.empty()) return {};
+    const auto middle = durations.begin() + durations.size() / 2;
+    std::nth_element(durations.begin(), middle, durations.end());
+    const float median = std::min(*middle, 0.7f);
+    return {median, 2 * median};
+}
+
+std::vector<WordTiming>
+SegmentSeeker::truncateLongWordsAtSentenceBoundaries(std::vector<WordTiming> alignment,
+                                                     float maxDuration) const {
+    const auto endsSentence = [](const WordTiming& word) {
+        constexpr std::string_view marks[] = {".", "。", "!", "！", "?", "？"};
+        return std::find(std::begin(marks), std::end(marks), word.word) != std::end(marks);
+    };
+    for (std::size_t i = 1; i < alignment.size(); ++i) {
+        WordTiming& word = alignment[i];
+        if (word.duration() <= maxDuration) continue;
+        if (endsSentence(word))
+            word.end = word.start + maxDuration;
+        else if (endsSentence(alignment[i - 1]))
+            word.start = word.end - maxDuration;
+    }
+    return alignment;
+}
+
+std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordTiming>& alignment,
+                                                         std::string_view prepended,
+                                                         std::string_view appended) const {
+    constexpr auto blanks = platform::text::Space::blanks;
+    const auto holds = [](std::string_view marks, std::string_view word) {
+        return marks.find(word) != std::string_view::npos;
+    };
+    const auto append = [](WordTiming& word, const WordTiming& next) {
+        word.word += next.word;
+        word.tokens.insert(word.tokens.end(), next.tokens.begin(), next.tokens.end());
+    };
+
+    std::vector<WordTiming> opened;
+    bool isOpening = false; // the last one is marks behind a blank, which belong to the next word
+    for (const WordTiming& word : alignment) {
+        if (isOpening) {
+            append(opened.back(), word);
+            opened.back().start = word.start;
+            opened.back().end = word.end;
+            opened.back().probability = word.probability;
+        } else {
+            opened.push_back(word);
+        }
+        const std::string_view text = opened.back().word;
+        isOpening = holds(prepended, platform::text::trimmed(word.word, blanks)) &&
+                    platform::text::trimmedStart(text, blanks).size() < text.size();
+    }
+
+    std::vector<WordTiming> closed;
+    for (WordTiming& word : opened) {
+        const bool isClosing = holds(appended, platform::text::trimmed(word.word, blanks));
+        if (isClosing && !closed.empty() && !closed.back().word.empty() && !closed.back().word.ends_with(' '))
+            append(closed.back(), word);
+        else
+            closed.push_back(std::move(word));
+        if (holds(appended, closed.back().word) || holds(prepended, closed.back().word))
+            closed.back().word.clear();
+    }
+    return closed;
+}
+
+std::vector<TranscriptionSegment>
+SegmentSeeker::updateSegmentsWithWordTimings(std::vector<TranscriptionSegment> segments,
+                                             const std::vector<WordTiming>& mergedAlignment,
+                                             std::int64_t seek, float lastSpeechTimestamp, float median,
+                                             float maxDuration, const WhisperTokenizer& tokenizer) const {
+    const float offset = static_cast<float>(seek) / static_cast<float>(Constants::sampleRate);
+    const int textEnd = tokenizer.specialTokens().specialTokenBegin;
+    std::optional<float> previousEnd; // of the word before, or of the segment before
+    auto next = mergedAlignment.begin();
+    for (TranscriptionSegment& segment : segments) {
+        auto& words = segment.words.emplace();
+        const std::size_t textCount = TextUtilities::textTokens(segment.tokens, textEnd).size();
+        for (std::size_t saved = 0; next != mergedAlignment.end() && saved < textCount; ++next) {
+            std::vector<int> tokens = TextUtilities::textTokens(next->tokens, textEnd);
+            saved += tokens.size();
+            if (tokens.empty() || next->word.empty()) continue;
+            WordTiming word{.word =
+                                tokens.size() == next->tokens.size() ? next->word : tokenizer.decode(tokens),
+                            .tokens = std::move(tokens),
+                            .start = tensyl::rounded(offset + next->start, 2),
+                            .end = tensyl::rounded(offset + next->end, 2),
+                            .probability = tensyl::rounded(next->probability, 2)};
+            // A word too short to have been said began in the gap before it.
+            if (word.duration() < median / 4 && previousEnd && *previousEnd < word.start)
+                word.start = tensyl::rounded(word.start - std::min(median / 2, word.start - *previousEnd), 2);
+            previousEnd = word.end;
+            words.push_back(std::move(word));
+        }
+        if (!words.empty()) {
+            WordTiming& first = words.front();
+            WordTiming* const second = words.size() > 1 ? &words[1] : nullptr;
+            WordTiming& last = words.back();
+            // Behind a pause the first words tend to reach back into it.
+            if (first.end - lastSpeechTimestamp > 4 * median &&
+                (first.duration() > maxDuration || (second && second->end - first.start > 2 * maxDuration))) {
+                if (second && second->duration() > maxDuration)
+                    first.end = second->start = std::max(second->end / 2, second->end - maxDuration);
+                first.start = std::max(lastSpeechTimestamp, first.end - maxDuration);
+            }
+            // The model's own timestamps win where the words stray far from them.
+            if (segment.start < first.end && first.start < segment.start - 0.5f)
+                first.start = std::max(0.0f, std::min(segment.start, first.end - median));
+            else
+                segment.start = first.start;
+            if (last.start < segment.end && segment.end + 0.5f < last.end)
+                last.end = std::max(segment.end, last.start + median);
+            else
+                segment.end = last.end;
+            lastSpeechTimestamp = segment.end;
+        }
+        previousEnd = segment.end;
+    }
+    return segments;
+}
+
+} // namespace auralex

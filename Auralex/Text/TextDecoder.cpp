@@ -1,0 +1,351 @@
+#include "Auralex/Text/TextDecoder.h"
+
+#include "Auralex/Models/Constants.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/GreedyTokenSampler.h"
+#include "Auralex/Text/LogitsFilters.h"
+#include "Auralex/Text/TextUtilities.h"
+#include "Platform/System/Random.h"
+#include "Platform/Tasks/Stream.h"
+#include "Platform/Tasks/Task.h"
+#include "TensylCore/Runtime/Logging.h"
+#include "TensylCore/Runtime/Text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <numeric>
+#include <utility>
+
+namespace auralex {
+
+using platform::Float16;
+using platform::MLMultiArray;
+using tensyl::Logging;
+using namespace TextUtilities;
+
+namespace {
+
+/// Tells the caller how a window goes on, from a thread of its own: a slow caller delays nothing, and hears
+/// everything in order. Its 'no' reaches the decoder as the window's flag.
+class ProgressReporter {
+public:
+    /// An answer counts only once there are more tokens than the forced ones.
+    ProgressReporter(const TranscriptionCallback& callback, std::size_t forcedTokens,
+                     const tensyl::EarlyStopActor& flags)
+        : isNeeded(callback != nullptr), flags_(flags) {
+        if (!isNeeded) return;
+        const auto report = [callback, forcedTokens, flags = flags_, id = id_, reports = reports_]() mutable {
+            while (const auto progress = reports.next()) {
+                if (callback(*progress).value_or(true) || progress->tokens.size() <= forcedTokens) continue;
+                Logging::debug("Early stopping");
+                flags.set(true, id);
+            }
+            flags.remove(id);
+        };
+        // The end of the transcription is no reason to keep its last words from the caller.
+        platform::Task<>(report, platform::Cancellation());
+    }
+    ProgressReporter(const ProgressReporter&) = delete;
+    ~ProgressReporter() { reports_.finish(); }
+
+    void report(TranscriptionProgress progress) { reports_.push(std::move(progress)); }
+    bool isToldToStop() const { return isNeeded && flags_.get(id_); }
+
+    const bool isNeeded;
+
+private:
+    tensyl::EarlyStopActor flags_;
+    std::string id_ = platform::uuid();
+    platform::Stream<TranscriptionProgress> reports_;
+};
+
+TextDecoderInput decoderInput(const DecodingInputs& inputs, const AudioEncoderOutputType& encoderOutput) {
+    const MLMultiArray* const embeddings = encoderOutput.multiArrayValue();
+    if (!embeddings)
+        throw WhisperError(WhisperError::Case::prepareDecoderInputsFailed, "Input must be MLMultiArray");
+    return {inputs.inputIds,
+            inputs.cacheLength,
+            inputs.keyCache,
+            inputs.valueCache,
+            inputs.kvCacheUpdateMask,
+            *embeddings,
+            inputs.decoderKeyPaddingMask};
+}
+
+void debugCaches(const DecodingInputs& inputs) {
+    Logging::debug("--------------- DECODER INPUTS DEBUG ---------------");
+    Logging::debug(
+        fmt::format("Cache Length: {:2.0f} Input Token: {:4.0f}", inputs.cacheLength[0], inputs.inputIds[0]));
+    Logging::debug("Key Cache | Val Cache | Align Cache | Update Mask | Decoder Mask | Position");
+    for (int i = 0; i < std::min<std::int64_t>(4, inputs.kvCacheUpdateMask.count()); ++i)
+        Logging::debug(fmt::format("{:9.6f} | {:9.6f} | {:9.6f} | {:11.0f} | {:12.0f} | {}",
+                                   inputs.keyCache[i], inputs.valueCache[i], inputs.alignmentWeights[{i, 0}],
+                                   inputs.kvCacheUpdateMask[i], inputs.decoderKeyPaddingMask[i], i));
+}
+
+float mean(const std::vector<float>& values) {
+    return std::accumulate(values.begin(), values.end(), 0.0f) / static_cast<float>(values.size());
+}
+
+/// The rows of the tokens from `first` on, of which those up to `written` were written in this decoding. No
+/// step belongs to `first` or to the last token; what earlier decodings left there must not count.
+MLMultiArray alignmentOf(const MLMultiArray& weights, std::int64_t first, std::int64_t written,
+                         std::int64_t tokens) {
+    const auto rows = [&](std::int64_t begin, std::int64_t end) {
+        const std::int64_t stride = weights.strides()[0];
+        return MLMultiArray(std::shared_ptr<void>(weights.memory(), weights.data<Float16>() + begin * stride),
+                            {end - begin, weights.shape()[1]}, weights.dataType(), weights.strides());
+    };
+    rows(first, first + 1).fill(0);
+    rows(written, std::max(written, tokens)).fill(0);
+    return rows(first, weights.shape()[0]);
+}
+
+} // namespace
+
+bool TextDecoder::supportsWordTimestamps() const {
+    return tensyl::ModelUtilities::getModelOutputDimension(model(), "alignment_heads_weights", 0).has_value();
+}
+
+std::optional<std::int64_t> TextDecoder::logitsSize() const {
+    return tensyl::ModelUtilities::getModelOutputDimension(model(), "logits", 2);
+}
+
+std::optional<std::int64_t> TextDecoder::kvCacheEmbedDim() const {
+    return tensyl::ModelUtilities::getModelInputDimension(model(), "key_cache", 1);
+}
+
+std::optional<std::int64_t> TextDecoder::kvCacheMaxSequenceLength() const {
+    return tensyl::ModelUtilities::getModelInputDimension(model(), "key_cache", 3);
+}
+
+std::optional<std::int64_t> TextDecoder::windowSize() const {
+    return tensyl::ModelUtilities::getModelInputDimension(model(), "encoder_output_embeds", 3);
+}
+
+std::optional<std::int64_t> TextDecoder::embedSize() const {
+    return tensyl::ModelUtilities::getModelInputDimension(model(), "encoder_output_embeds", 1);
+}
+
+std::optional<TextDecoderOutput> TextDecoder::predictLogits(const TextDecoderInput& input) {
+    const auto network = model();
+    if (!network) return std::nullopt;
+    platform::checkCancellation();
+    return TextDecoderOutput(network->prediction(input));
+}
+
+std::vector<std::shared_ptr<const LogitsFiltering>>
+TextDecoder::createLogitsFilters(const DecodingOptions& options, int initialPromptIndex,
+                                 const WhisperTokenizer& words) const {
+    const SpecialTokens& special = words.specialTokens();
+    auto filters = logitsFilters;
+    if (options.suppressBlank)
+        filters.push_back(std::make_shared<SuppressBlankFilter>(special, initialPromptIndex));
+    if (!options.suppressTokens.empty())
+        filters.push_back(std::make_shared<SuppressTokensFilter>(
+            textTokens(options.suppressTokens, special.specialTokenBegin)));
+    if (!options.withoutTimestamps)
+        filters.push_back(
+            std::make_shared<TimestampRulesFilter>(special, initialPromptIndex, isModelMultilingual));
+    return filters;
+}
+
+DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutput, DecodingInputs& inputs,
+                                       TokenSampling& sampler, const DecodingOptions& options,
+                                       const TranscriptionCallback& callback) {
+    if (!tokenizer) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+    if (inputs.initialPrompt.empty())
+        throw WhisperError(WhisperError::Case::prepareDecoderInputsFailed,
+                           "Initial prompt must not be empty");
+    const SpecialTokens& special = tokenizer->specialTokens();
+    const TextDecoderInput input = decoderInput(inputs, encoderOutput);
+    const bool isDebugging = Logging::isLoggingEnabled(Logging::LogLevel::debug);
+
+    std::vector<int> tokens = inputs.initialPrompt;
+    std::vector<float> logProbs(tokens.size(), 0.0f);
+    const std::int64_t promptLength = std::ssize(tokens);
+    const auto filters = createLogitsFilters(options, static_cast<int>(promptLength), *tokenizer);
+    ProgressReporter reporter(callback, tokens.size(), earlyStopActor_);
+
+    // One place is left for the end token.
+    const std::int64_t mostTokens =
+        std::min<std::int64_t>(Constants::maxTokenContext, inputs.kvCacheUpdateMask.count()) - 1;
+    const std::int64_t loopCount = std::min(promptLength + options.sampleLength - 1, mostTokens);
+    Logging::debug("Running main loop for a maximum of", loopCount, "iterations");
+
+    TranscriptionTimings timings;
+    const double loopStart = absoluteTime();
+    double lastMark = loopStart;
+    const auto addTimeTo = [&](double& counter) {
+        const double now = absoluteTime();
+        counter += now - std::exchange(lastMark, now);
+    };
+    const auto measureLoop = [&] {
+        timings.decodingLoop = absoluteTime() - loopStart;
+        timings.decodingNonPrediction = timings.decodingLoop - timings.decodingPredictions;
+    };
+    const auto logToken = [&](const char* what, std::int64_t index, int token) {
+        if (isDebugging)
+            Logging::debug(fmt::format("{} tokenIndex: {}, token: {}, text: {}", what, index, token,
+                                       tokenizer->decode({token})));
+    };
+
+    int nextToken = tokens.back();
+    std::int64_t alignedRows = 0; // the first is never written
+    bool isFirstTokenLogProbTooLow = false;
+    for (std::int64_t position = 0; position < loopCount; ++position) {
+        ++timings.totalDecodingLoops;
+        const bool isLastPromptToken = position == promptLength - 1;
+        if (position < promptLength) {
+            int& forced = tokens[position];
+            // The prompt's 0.00 gives way to the time at which the model heard the first word.
+            if (isLastPromptToken && forced >= special.timeTokenBegin &&
+                nextToken >= special.timeTokenBegin) {
+                forced = nextToken;
+                logToken("Skipping prompt", position, nextToken);
+            } else {
+                nextToken = forced;
+                logToken("Forcing prompt", position, nextToken);
+            }
+        }
+        inputs.inputIds.set(0, nextToken);
+        inputs.cacheLength.set(0, static_cast<double>(position));
+        if (isDebugging && position < 4) debugCaches(inputs);
+
+        lastMark = absoluteTime();
+        const auto output = predictLogits(input);
+        addTimeTo(timings.decodingPredictions);
+        const auto logits = output ? output->multiArray("logits") : std::nullopt;
+        if (!logits) throw WhisperError(WhisperError::Case::decodingLogitsFailed, "Unable to decode logits");
+        for (const auto& filter : filters) filter->filterLogits(*logits, tokens);
+        addTimeTo(timings.decodingFiltering);
+        const SamplingResult sampled = sampler.update(tokens, *logits, logProbs);
+        addTimeTo(timings.decodingSampling);
+        nextToken = sampled.token;
+        logToken("Predicted next", position + 1, nextToken);
+
+        isFirstTokenLogProbTooLow = isLastPromptToken && options.firstTokenLogProbThreshold &&
+                                    sampled.logProb < *options.firstTokenLogProbThreshold;
+        const bool isPastPrompt = position >= promptLength - 1;
+        if (isFirstTokenLogProbTooLow || (isPastPrompt && sampled.completed) ||
+            std::ssize(tokens) >= mostTokens)
+            break;
+        if (isPastPrompt) {
+            tokens.push_back(nextToken);
+            logProbs.push_back(sampled.logProb);
+        }
+
+        lastMark = absoluteTime();
+        updateKVCache(inputs.keyCache, output->key_cache_updates(), inputs.valueCache,
+                      output->value_cache_updates(), position);
+        inputs.decoderKeyPaddingMask.set(position + 1, 0);
+        inputs.kvCacheUpdateMask.set(position, 0);
+        inputs.kvCacheUpdateMask.set(position + 1, 1);
+        if (const auto weights = output->alignment_heads_weights()) {
+            updateAlignmentWeights(inputs.alignmentWeights, *weights, position);
+            alignedRows = position + 2;
+        }
+        ++timings.totalKVUpdateRuns;
+        addTimeTo(timings.decodingKvCaching);
+
+        if (position == 0) timings.firstTokenTime = lastMark;
+        if (reporter.isNeeded) {
+            measureLoop();
+            reporter.report({.timings = timings,
+                             .text = tokenizer->decode(options.skipSpecialTokens
+                                                           ? textTokens(tokens, special.specialTokenBegin)
+                                                           : tokens),
+                             .tokens = tokens,
+                             .avgLogprob = mean(logProbs),
+                             .compressionRatio = compressionRatio(tokens)});
+            if (reporter.isToldToStop()) break;
+        }
+    }
+    measureLoop();
+
+    sampler.finalize(tokens, logProbs);
+    // What stands before the start is earlier text.
+    auto first = std::find(tokens.begin(), tokens.end(), special.startOfTranscriptToken);
+    if (first == tokens.end()) first = tokens.begin();
+    auto last = std::find(first, tokens.end(), special.endToken);
+    if (last != tokens.end()) ++last;
+
+    DecodingResult result;
+    result.tokens.assign(first, last);
+    const auto firstLogProb = logProbs.begin() + (first - tokens.begin());
+    const std::vector<float> resultLogProbs(firstLogProb, firstLogProb + std::ssize(result.tokens));
+    for (std::size_t i = 0; i < result.tokens.size(); ++i)
+        result.tokenLogProbs.emplace_back(result.tokens[i], resultLogProbs[i]);
+    result.text = tokenizer->decode(result.tokens);
+    Logging::debug("Completed window:", result.text);
+
+    result.avgLogProb = mean(resultLogProbs);
+    result.compressionRatio = compressionRatio(textTokens(result.tokens, special.specialTokenBegin));
+    const auto* const greedy = dynamic_cast<const GreedyTokenSampler*>(&sampler);
+    result.temperature =
+        greedy ? tensyl::rounded(static_cast<float>(greedy->temperature), 3) : options.temperature;
+    result.fallback = DecodingFallback::judge(options, isFirstTokenLogProbTooLow, result.noSpeechProb,
+                                              result.compressionRatio, result.avgLogProb);
+
+    result.language = Constants::defaultLanguageCode;
+    float languageLogProb = 0;
+    const auto& languages = tokenizer->allLanguageTokens();
+    if (options.language) {
+        result.language = *options.language;
+    } else if (const auto token = std::find_if(result.tokens.begin(), result.tokens.end(),
+                                               [&](int id) { return languages.contains(id); });
+               token != result.tokens.end()) {
+        result.language = trimmingSpecialTokenCharacters(tokenizer->decode({*token}));
+        languageLogProb = resultLogProbs[token - result.tokens.begin()];
+    }
+    result.languageProbs = {{result.language, languageLogProb}};
+
+    result.cache = DecodingCache{.keyCache = inputs.keyCache, .valueCache = inputs.valueCache};
+    if (alignedRows > 0)
+        result.cache->alignmentWeights =
+            alignmentOf(inputs.alignmentWeights, first - tokens.begin(), alignedRows, std::ssize(tokens));
+    result.timings = timings;
+    return result;
+}
+
+DecodingResult TextDecoder::detectLanguage(const AudioEncoderOutputType& encoderOutput,
+                                           DecodingInputs& inputs, TokenSampling& sampler,
+                                           const DecodingOptions&, Float16) {
+    if (!tokenizer) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+    if (!logitsSize())
+        throw WhisperError(WhisperError::Case::modelsUnavailable, "Failed to read logits size from model");
+    const std::vector<int> tokens = {tokenizer->specialTokens().startOfTranscriptToken};
+    inputs.inputIds.set(0, tokens.front());
+    inputs.cacheLength.set(0, 0);
+    Logging::debug("Detecting language...");
+
+    TranscriptionTimings timings;
+    const double start = absoluteTime();
+    const auto output = predictLogits(decoderInput(inputs, encoderOutput));
+    const double predicted = absoluteTime();
+    const auto logits = output ? output->multiArray("logits") : std::nullopt;
+    if (!logits) {
+        Logging::error("Unable to decode logits");
+        throw WhisperError(WhisperError::Case::decodingLogitsFailed,
+                           "Unable to decode logits from the model output");
+    }
+    LanguageLogitsFilter(tokenizer->allLanguageTokens(), 0).filterLogits(*logits, tokens);
+    const SamplingResult sampled = sampler.update(tokens, *logits, {0});
+    timings.decodingPredictions = predicted - start;
+    timings.decodingSampling = absoluteTime() - predicted;
+
+    DecodingResult result;
+    result.timings = timings;
+    result.language = trimmingSpecialTokenCharacters(tokenizer->decode({sampled.token}));
+    result.languageProbs = {{result.language, sampled.logProb}};
+    if (Constants::languageCodes().contains(result.language)) {
+        Logging::debug("Detected language:", result.language);
+    } else {
+        Logging::error("Detected language", result.language, "is not supported, defaulting to",
+                       Constants::defaultLanguageCode);
+        result.language = Constants::defaultLanguageCode;
+    }
+    return result;
+}
+
+} // namespace auralex

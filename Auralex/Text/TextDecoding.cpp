@@ -1,0 +1,126 @@
+#include "Auralex/Text/TextDecoding.h"
+
+#include "Auralex/Models/Constants.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/TextUtilities.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+namespace auralex {
+
+using platform::Float16;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+namespace {
+
+std::int64_t known(std::optional<std::int64_t> size, const char* name) {
+    if (!size)
+        throw WhisperError(WhisperError::Case::prepareDecoderInputsFailed,
+                           std::string("Unable to determine ") + name);
+    return *size;
+}
+
+/// The last `count` tokens, and of these the text.
+std::vector<int> lastText(const std::vector<int>& tokens, std::ptrdiff_t count, int specialTokenBegin) {
+    const auto last = std::min(static_cast<std::size_t>(count), tokens.size());
+    return TextUtilities::textTokens(std::span(tokens).last(last), specialTokenBegin);
+}
+
+void requireThat(bool fits, const char* what) {
+    if (!fits) throw WhisperError(WhisperError::Case::decodingFailed, what);
+}
+
+/// A cache, [1, E, 1, S], and what a step adds to it, [1, E, 1, n].
+void insertColumns(const MLMultiArray& cache, const MLMultiArray& slice, std::int64_t at) {
+    const auto& to = cache.shape();
+    const auto& from = slice.shape();
+    requireThat(to.size() == 4 && from.size() == 4 && to[1] == from[1] && at >= 0 && at + from[3] <= to[3],
+                "The model's keys and values don't fit into the cache");
+    Float16* const target = cache.data<Float16>() + at * cache.strides()[3];
+    const Float16* const source = slice.data<Float16>();
+    for (std::int64_t channel = 0; channel < from[1]; ++channel)
+        for (std::int64_t i = 0; i < from[3]; ++i)
+            target[channel * cache.strides()[1] + i * cache.strides()[3]] =
+                source[channel * slice.strides()[1] + i * slice.strides()[3]];
+}
+
+} // namespace
+
+DecodingInputs TextDecoding::prepareDecoderInputs(const std::vector<int>& initialPrompt) {
+    const std::int64_t width = known(kvCacheEmbedDim(), "kvCacheEmbedDim");
+    const std::int64_t columns = known(kvCacheMaxSequenceLength(), "kvCacheMaxSequenceLength");
+    const std::int64_t frames = known(windowSize(), "encoderOutputDim");
+    constexpr auto half = MLMultiArrayDataType::float16, whole = MLMultiArrayDataType::int32;
+    DecodingInputs inputs{
+        .initialPrompt = initialPrompt,
+        .inputIds = MLMultiArray({1}, whole),
+        .cacheLength = MLMultiArray({1}, whole),
+        .keyCache = MLMultiArray({1, width, 1, columns}, half),
+        .valueCache = MLMultiArray({1, width, 1, columns}, half),
+        .alignmentWeights = MLMultiArray({columns, frames}, half),
+        .kvCacheUpdateMask = MLMultiArray({1, columns}, whole),
+        .decoderKeyPaddingMask = MLMultiArray({1, columns}, half),
+    };
+    inputs.reset(static_cast<int>(columns));
+    return inputs;
+}
+
+void TextDecoding::prefillDecoderInputs(DecodingInputs& inputs,
+                                        const std::optional<DecodingOptions>& options) {
+    if (!tokenizer) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+    const SpecialTokens& special = tokenizer->specialTokens();
+    std::vector<int> prompt = {special.startOfTranscriptToken};
+    if (options) {
+        if (isModelMultilingual) {
+            const std::string language =
+                options->language.value_or(std::string(Constants::defaultLanguageCode));
+            prompt.push_back(
+                tokenizer->convertTokenToId("<|" + language + "|>").value_or(special.englishToken));
+            prompt.push_back(
+                tokenizer->convertTokenToId("<|" + std::string(description(options->task)) + "|>")
+                    .value_or(special.transcribeToken));
+        }
+        prompt.push_back(options->withoutTimestamps ? special.noTimestampsToken : special.timeTokenBegin);
+
+        constexpr std::ptrdiff_t half = Constants::maxTokenContext / 2;
+        if (options->promptTokens) {
+            std::vector<int> earlier = lastText(*options->promptTokens, half - 1, special.specialTokenBegin);
+            if (!earlier.empty()) {
+                earlier.insert(earlier.begin(), special.startOfPreviousToken);
+                prompt.insert(prompt.begin(), earlier.begin(), earlier.end());
+            }
+        }
+        if (options->prefixTokens) {
+            const auto room =
+                std::clamp<std::ptrdiff_t>(Constants::maxTokenContext - 2 - std::ssize(prompt), 0, half);
+            const std::vector<int> prefix = lastText(*options->prefixTokens, room, special.specialTokenBegin);
+            prompt.insert(prompt.end(), prefix.begin(), prefix.end());
+        }
+    }
+    inputs.initialPrompt = std::move(prompt);
+}
+
+void TextDecoding::updateKVCache(const MLMultiArray& keyTensor, const MLMultiArray& keySlice,
+                                 const MLMultiArray& valueTensor, const MLMultiArray& valueSlice,
+                                 std::int64_t insertAtIndex) {
+    insertColumns(keyTensor, keySlice, insertAtIndex);
+    insertColumns(valueTensor, valueSlice, insertAtIndex);
+}
+
+void TextDecoding::updateAlignmentWeights(const MLMultiArray& alignmentTensor,
+                                          const MLMultiArray& alignmentSlice, std::int64_t insertAtIndex) {
+    const std::int64_t row = insertAtIndex + 1;
+    const auto& shape = alignmentTensor.shape();
+    requireThat(shape.size() == 2 && alignmentSlice.shape().size() == 2 &&
+                    alignmentSlice.shape()[1] == shape[1] && row >= 0 && row < shape[0],
+                "The model's alignment weights don't fit");
+    Float16* const target = alignmentTensor.data<Float16>() + row * alignmentTensor.strides()[0];
+    const Float16* const source = alignmentSlice.data<Float16>();
+    for (std::int64_t frame = 0; frame < shape[1]; ++frame)
+        target[frame * alignmentTensor.strides()[1]] = source[frame * alignmentSlice.strides()[1]];
+}
+
+} // namespace auralex

@@ -1,0 +1,142 @@
+#include "Auralex/Text/TranscriptionUtilities.h"
+
+#include "Auralex/Models/Constants.h"
+#include "Auralex/Text/TextUtilities.h"
+#include "Platform/Text/Numbers.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <iterator>
+
+namespace auralex::TranscriptionUtilities {
+
+namespace {
+
+using Field = double TranscriptionTimings::*;
+using T = TranscriptionTimings;
+
+constexpr Field greatestCounts[] = {&T::modelLoading, &T::prewarmLoadTime, &T::encoderLoadTime,
+                                    &T::decoderLoadTime, &T::tokenizerLoadTime};
+constexpr Field added[] = {&T::inputAudioSeconds,
+                           &T::audioLoading,
+                           &T::audioProcessing,
+                           &T::logmels,
+                           &T::encoding,
+                           &T::decodingInit,
+                           &T::decodingLoop,
+                           &T::decodingPredictions,
+                           &T::decodingFiltering,
+                           &T::decodingSampling,
+                           &T::decodingFallback,
+                           &T::decodingWindowing,
+                           &T::decodingKvCaching,
+                           &T::decodingWordTimestamps,
+                           &T::decodingNonPrediction,
+                           &T::totalAudioProcessingRuns,
+                           &T::totalLogmelRuns,
+                           &T::totalEncodingRuns,
+                           &T::totalDecodingLoops,
+                           &T::totalKVUpdateRuns,
+                           &T::totalTimestampAlignmentRuns,
+                           &T::totalDecodingFallbacks,
+                           &T::totalDecodingWindows,
+                           &T::fullPipeline};
+
+TranscriptionTimings merged(const std::vector<TranscriptionTimings>& parts) {
+    TranscriptionTimings all;
+    all.inputAudioSeconds = 0;
+    double end = 0;
+    for (const auto& part : parts) {
+        all.pipelineStart = std::min(all.pipelineStart, part.pipelineStart);
+        all.firstTokenTime = std::min(all.firstTokenTime, part.firstTokenTime);
+        end = std::max(end, part.pipelineStart + part.fullPipeline);
+        for (const Field field : greatestCounts) all.*field = std::max(all.*field, part.*field);
+        for (const Field field : added) all.*field += part.*field;
+    }
+    if (parts.empty()) all.pipelineStart = all.firstTokenTime = 0;
+    // Parts that ran at the same time took no longer than from the first start to the last end.
+    all.fullPipeline = std::min(all.fullPipeline, end - all.pipelineStart);
+    return all;
+}
+
+TranscriptionSegment moved(TranscriptionSegment segment, std::int64_t samples, float seconds) {
+    segment.seek += samples;
+    segment.start += seconds;
+    segment.end += seconds;
+    if (segment.words)
+        for (WordTiming& word : *segment.words) {
+            word.start += seconds;
+            word.end += seconds;
+        }
+    return segment;
+}
+
+std::ptrdiff_t agreeing(const std::vector<WordTiming>& first, const std::vector<WordTiming>& second) {
+    const auto agree = [](const WordTiming& a, const WordTiming& b) {
+        return TextUtilities::normalized(a.word) == TextUtilities::normalized(b.word);
+    };
+    return std::mismatch(first.begin(), first.end(), second.begin(), second.end(), agree).second -
+           second.begin();
+}
+
+} // namespace
+
+TranscriptionSegment updateSegmentTimings(TranscriptionSegment segment, float seekTime) {
+    // In single precision, like every time of a segment.
+    const float samples = seekTime * static_cast<float>(Constants::sampleRate);
+    return moved(std::move(segment), platform::numbers::truncated(samples).value(), seekTime);
+}
+
+TranscriptionSegment updateSegmentTimingsBySamples(TranscriptionSegment segment,
+                                                   std::int64_t seekOffsetIndex) {
+    return moved(std::move(segment), seekOffsetIndex,
+                 static_cast<float>(seekOffsetIndex) / static_cast<float>(Constants::sampleRate));
+}
+
+std::shared_ptr<TranscriptionResult>
+mergeTranscriptionResults(const TranscriptionResults& results,
+                          const std::optional<std::vector<WordTiming>>& confirmedWords) {
+    std::string text;
+    std::string language(Constants::defaultLanguageCode);
+    std::vector<TranscriptionSegment> segments;
+    std::vector<TranscriptionTimings> timings;
+    for (std::size_t i = 0; i < results.size(); ++i) {
+        if (i > 0) text += ' ';
+        if (!results[i]) continue;
+        text += results[i]->text.get();
+        if (timings.empty()) language = results[i]->language.get();
+        auto id = std::ssize(timings); // not unique: callers count on it
+        for (TranscriptionSegment& segment : results[i]->segments.get()) {
+            segment.id = id++;
+            segments.push_back(std::move(segment));
+        }
+        timings.push_back(results[i]->timings.get());
+    }
+    if (confirmedWords) {
+        text.clear();
+        for (const WordTiming& word : *confirmedWords) text += word.word;
+    }
+    return std::make_shared<TranscriptionResult>(text, std::move(segments), language, merged(timings));
+}
+
+std::vector<WordTiming> findLongestCommonPrefix(const std::vector<WordTiming>& first,
+                                                const std::vector<WordTiming>& second) {
+    return {second.begin(), second.begin() + agreeing(first, second)};
+}
+
+std::vector<WordTiming> findLongestDifferentSuffix(const std::vector<WordTiming>& first,
+                                                   const std::vector<WordTiming>& second) {
+    return {second.begin() + agreeing(first, second), second.end()};
+}
+
+std::vector<std::string> formatSegments(const std::vector<TranscriptionSegment>& segments,
+                                        bool withTimestamps) {
+    std::vector<std::string> lines;
+    for (const auto& segment : segments)
+        lines.push_back(withTimestamps
+                            ? fmt::format("[{:.2f} --> {:.2f}] {}", segment.start, segment.end, segment.text)
+                            : segment.text);
+    return lines;
+}
+
+} // namespace auralex::TranscriptionUtilities

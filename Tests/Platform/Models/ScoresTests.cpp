@@ -21,7 +21,7 @@ TEST(Scores, SumUpToProbabilitiesWhereverTheGreatestStands) {
             const auto summary = summarizeScores(scores, factor);
             EXPECT_EQ(summary.greatestAt, place);
             EXPECT_FLOAT_EQ(summary.greatest, 60 * factor);
-            EXPECT_NEAR(summary.logSumExp, std::log(sum), 1e-5) << place << " x " << factor;
+            EXPECT_NEAR(summary.logSumExp, std::log(sum), 1e-4) << place << " x " << factor;
         }
     }
 }

@@ -2,7 +2,9 @@
 
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaCore/Transcripts/TextFolding.h"
+#include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Utf8.h"
 
 #include <sqlite3.h>
@@ -31,21 +33,21 @@ void Database::Close::operator()(sqlite3* handle) const { sqlite3_close(handle);
 void Statement::Finalize::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
 Database::Database(const platform::Path& path, bool readOnly) {
-    if (!readOnly) {
-        if (path.has_parent_path()) platform::files::createFolder(path.parent_path());
-        try {
-            // Meetings are for their user alone; SQLite would make a file that others can read.
-            platform::File(path, platform::File::Mode::append);
-        } catch (const platform::FileError&) {
-            // SQLite finds the same and says so.
-        }
-    }
+    if (!readOnly && path.has_parent_path()) platform::files::createFolder(path.parent_path());
+    const bool isNew = !platform::files::exists(path);
     const int flags = readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
     sqlite3* handle = nullptr;
     const int result = sqlite3_open_v2(path.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
     handle_.reset(handle);
     if (result != SQLITE_OK)
         throw StoreError(StoreError::Case::open, handle ? sqlite3_errmsg(handle) : "unknown");
+    if (isNew) {
+        // Meetings are for their user alone; SQLite makes files that others can read. Where a disk has no
+        // rights, the file is as good as any other there.
+        std::error_code ignored;
+        std::filesystem::permissions(
+            path, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write, ignored);
+    }
     sqlite3_busy_timeout(handle, busyMilliseconds);
     sqlite3_create_function_v2(handle, "lavena_fold", 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, fold,
                                nullptr, nullptr, nullptr);
@@ -56,6 +58,19 @@ void Database::execute(const char* sql) {
     if (sqlite3_exec(handle_.get(), sql, nullptr, nullptr, &message) == SQLITE_OK) return;
     const std::unique_ptr<char, decltype(&sqlite3_free)> owned(message, sqlite3_free);
     throw StoreError(StoreError::Case::sqlite, message ? message : sqlite3_errmsg(handle_.get()));
+}
+
+void Database::executeWhenFree(const char* sql) {
+    const double deadline = platform::clocks::steadySeconds() + busyMilliseconds / 1000.0;
+    while (true) {
+        try {
+            return execute(sql);
+        } catch (const StoreError&) {
+            const bool isBusy = sqlite3_errcode(handle_.get()) == SQLITE_BUSY;
+            if (!isBusy || platform::clocks::steadySeconds() >= deadline) throw;
+        }
+        platform::sleepSeconds(0.01);
+    }
 }
 
 void Database::rollBack() noexcept {

@@ -26,6 +26,9 @@ public:
     std::mutex mutex;
 
     void execute(const char* sql);
+    /// Tries a script again that may run twice: while another program changes a new file's journal, SQLite
+    /// refuses at once instead of waiting.
+    void executeWhenFree(const char* sql);
     std::int64_t lastInsertedId() const;
     [[noreturn]] void fail() const;
 

@@ -157,7 +157,7 @@ StoreError::StoreError(Case kind, std::string_view message) : Error(describe(kin
 
 TranscriptStore::TranscriptStore(const platform::Path& path, bool readOnly)
     : database_(std::make_unique<Database>(path, readOnly)), path_(path), readOnly_(readOnly) {
-    if (!readOnly) database_->execute(schema);
+    if (!readOnly) database_->executeWhenFree(schema);
 }
 
 TranscriptStore::~TranscriptStore() = default;

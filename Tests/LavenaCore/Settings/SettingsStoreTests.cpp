@@ -1,0 +1,72 @@
+#include "LavenaCore/Settings/SettingsStore.h"
+
+#include "Platform/System/Files.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+namespace files = platform::files;
+
+namespace {
+
+std::vector<std::string> names(const platform::Path& folder) {
+    std::vector<std::string> names;
+    for (const auto& path : files::list(folder)) names.push_back(path.filename());
+    return names;
+}
+
+TEST(SettingsStoreTests, ReadsBackWhatItWrote) {
+    const platform::TemporaryFolder folder;
+    SettingsStore store(SettingsStore::defaultURL(folder / "new" / "lavena.sqlite"));
+    EXPECT_EQ(store.load(), LavenaSettings());
+
+    LavenaSettings settings;
+    settings.activeFrom = 1;
+    settings.transcriptFolder = "~/a";
+    settings.cliModels = {{"codex", "b/c"}};
+    settings.discoveredApps = {{"x.y", "Y"}};
+    settings.lastUpdateCheck = platform::Date{1741939507.125};
+    store.save(settings);
+    EXPECT_EQ(store.load(), settings);
+
+    store.save({});
+    const std::string text = files::read(folder / "new" / "settings.json");
+    EXPECT_THAT(
+        text, testing::StartsWith(
+                  "{\n  \"activeFrom\" : 480,\n  \"activeTo\" : 1080,\n  \"allowLocalPrograms\" : false,\n"));
+    EXPECT_EQ(text.find("transcriptFolder"), text.npos);
+    EXPECT_THAT(names(folder / "new"), testing::ElementsAre("settings.json"));
+}
+
+TEST(SettingsStoreTests, KeepsAFileItCannotUse) {
+    const platform::TemporaryFolder folder;
+    const std::string broken = R"({"autoRecord":1,"language":"en"})";
+    SettingsStore store(folder / "settings.json");
+    files::write(store.url(), broken);
+    EXPECT_EQ(store.load(), LavenaSettings());
+    EXPECT_THAT(names(folder.path()), testing::ElementsAre("settings.json")) << "loading changes nothing";
+    store.save({});
+    store.save({});
+    EXPECT_THAT(names(folder.path()), testing::ElementsAre("settings-unreadable.json", "settings.json"));
+    EXPECT_EQ(files::read(folder / "settings-unreadable.json"), broken);
+
+    // A second one takes no earlier one's place, and counts though nobody loaded it.
+    files::write(store.url(), "");
+    store.save({});
+    EXPECT_EQ(files::read(folder / "settings-unreadable-2.json"), "");
+    EXPECT_EQ(files::read(folder / "settings-unreadable.json"), broken);
+}
+
+TEST(SettingsStoreTests, KeepsAFileThatCouldNotBeReadForAMoment) {
+    const platform::TemporaryFolder folder;
+    SettingsStore store(folder / "settings.json");
+    // A link to itself can't be opened by anybody, root included.
+    std::filesystem::create_symlink(store.url(), store.url());
+    EXPECT_EQ(store.load(), LavenaSettings());
+    files::remove(store.url());
+    files::write(store.url(), R"({"language":"en"})");
+    store.save({});
+    EXPECT_EQ(files::read(folder / "settings-unreadable.json"), R"({"language":"en"})");
+}
+
+} // namespace

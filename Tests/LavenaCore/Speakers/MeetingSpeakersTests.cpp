@@ -1,0 +1,87 @@
+#include "LavenaCore/Speakers/MeetingSpeakers.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using Piece = MeetingSpeakers::Piece;
+using testing::ElementsAre;
+
+namespace {
+
+const std::vector<TimedWord> greeting{
+    {" Hej", .1, .5}, {" ty", 1.8, 2.1}, {" tam", 2.1, 2.6}, {" potem", 4.2, 4.8}};
+const Segment heard{5, 1, 0, 5, Speaker::others, "Hej ty  tam potem"};
+
+TEST(MeetingSpeakersTests, SplitsAnUtteranceBetweenSpeakers) {
+    const MeetingSpeakers speakers({{2, 4, 2}, {0, 2, 1}}, 4, {{5, greeting}}, {});
+    EXPECT_THAT(speakers.pieces(heard), ElementsAre(Piece{0.1, 2.1, 1, "Hej ty"}, Piece{2.1, 2.6, 2, "tam"},
+                                                    Piece{4.2, 4.8, std::nullopt, "potem"}));
+    Segment mine = heard;
+    mine.speaker = Speaker::me;
+    EXPECT_THAT(speakers.pieces(mine), ElementsAre(Piece{0, 5, std::nullopt, heard.text}));
+    const MeetingSpeakers unknown({}, 4, {{5, greeting}}, {});
+    EXPECT_THAT(unknown.pieces(heard), ElementsAre(Piece{0, 5, std::nullopt, heard.text}));
+}
+
+TEST(MeetingSpeakersTests, TakesAnUtteranceWholeWithoutItsWords) {
+    const MeetingSpeakers speakers({{0, 1, 1}, {1, 9, 2}}, 2.5, {{5, {{" Inny", 0, 1}}}}, {});
+    for (const std::int64_t id : {5, 6}) { // words of another text, no words
+        Segment segment = heard;
+        segment.id = id;
+        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{0, 5, 2, heard.text}));
+        segment.end = 1.5; // within the covered time: 1 s against 0.5 s
+        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{0, 1.5, 1, heard.text}));
+        segment.start = 2.5;
+        segment.end = 4;
+        EXPECT_THAT(speakers.pieces(segment), ElementsAre(Piece{2.5, 4, std::nullopt, heard.text}));
+    }
+}
+
+TEST(MeetingSpeakersTests, WordsBetweenTurnsGoToTheNearest) {
+    const auto speakersOf = [](std::vector<TimedWord> words) {
+        Segment segment{1, 1, 0, 50, Speaker::others, ""};
+        for (const TimedWord& word : words) segment.text += word.text;
+        std::vector<std::pair<std::string, std::optional<int>>> result;
+        for (const Piece& piece :
+             MeetingSpeakers({{10, 12, 1}, {20, 22, 2}}, 40, {{1, words}}, {}).pieces(segment))
+            result.emplace_back(piece.text, piece.speaker);
+        return result;
+    };
+    using Found = std::pair<std::string, std::optional<int>>;
+    EXPECT_THAT(speakersOf({{" a", 1, 2},
+                            {" b", 11, 11},
+                            {" c", 15, 16},
+                            {" d", 19.6, 19.8},
+                            {" e", 30, 31},
+                            {" f", 40, 41}}),
+                ElementsAre(Found{"a b c", 1}, Found{"d e", 2}, Found{"f", std::nullopt}));
+    // Only blanks: the utterance stays whole.
+    EXPECT_THAT(speakersOf({{" ", 11, 12}}), ElementsAre(Found{" ", std::nullopt}));
+}
+
+TEST(MeetingSpeakersTests, LooksAtTheLastSixteenTurnsOnly) {
+    std::vector<SpeakerTurn> turns{{0, 100, 1}};
+    for (int second = 1; second <= 16; ++second) turns.push_back({second + 0.0, second + 0.1, 2});
+    const Segment segment{1, 1, 50, 51, Speaker::others, "x"};
+    EXPECT_EQ(MeetingSpeakers(turns, 100, {}, {}).pieces(segment).front().speaker, std::nullopt);
+    EXPECT_EQ(SpeakerTurns::speaker(50, 51, turns), 1);
+    turns.pop_back();
+    EXPECT_EQ(MeetingSpeakers(turns, 100, {}, {}).pieces(segment).front().speaker, 1);
+}
+
+TEST(MeetingSpeakersTests, ListsRowsAndSumsUp) {
+    const MeetingSpeakers speakers({{0, 10, 2}, {10, 20, 1}}, 20, {{5, greeting}}, {{9, "Nobody"}});
+    const std::vector<Segment> segments{
+        {7, 1, 6, 9, Speaker::others, "later"},
+        {8, 1, 12, 11, Speaker::others, "backwards"},
+        {6, 1, 2, 4, Speaker::others, "first"},
+        {9, 1, 0, 4, Speaker::me, "mine"},
+    };
+    const auto rows = speakers.rows(segments);
+    ASSERT_EQ(rows.size(), 4u);
+    EXPECT_EQ(rows[0], (MeetingSpeakers::Row{{7, 0}, segments[0], {6, 9, 2, "later"}}));
+    EXPECT_THAT(speakers.summaries(segments), ElementsAre(MeetingSpeakers::Summary{2, 2, 5, "first"}))
+        << "a span that ends before it starts has nobody";
+}
+
+} // namespace

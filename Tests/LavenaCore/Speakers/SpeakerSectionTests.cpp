@@ -1,0 +1,72 @@
+#include "LavenaCore/Speakers/SpeakerSection.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::Pair;
+
+namespace {
+
+TEST(SpeakerSectionTests, WritesWhatPeopleFillIn) {
+    const std::string eighty = "Ś" + std::string(79, 'x');
+    EXPECT_EQ(
+        SpeakerSection::markdown(
+            {{1, 1, 0.3, eighty}, {2, 12, 185, "Dzień dobry"}, {3, 2, 59.6, eighty + "x"}}, {{2, "Anna"}},
+            SpeakerSection::Labels::polish()),
+        "## Rozmówcy\n\n"
+        "Wpisz imię po znaku =, zapisz plik. To samo imię przy dwóch numerach łączy ich w jedną osobę.\n\n"
+        "- Rozmówca 1 =\n"
+        "  wypowiedzi: 1 · ok. 1 s · pierwsza: „" +
+            eighty +
+            "”\n\n"
+            "- Rozmówca 2 = Anna\n"
+            "  wypowiedzi: 12 · ok. 3 min · pierwsza: „Dzień dobry”\n\n"
+            "- Rozmówca 3 =\n"
+            "  wypowiedzi: 2 · ok. 60 s · pierwsza: „" +
+            eighty.substr(0, 80) + "…”\n");
+    EXPECT_EQ(SpeakerSection::markdown({{1, 1, 90, "Hi"}}, {}, SpeakerSection::Labels::english()),
+              "## Speakers\n\n"
+              "Type a name after =, then save the file. The same name on two numbers merges them into one "
+              "person.\n\n"
+              "- Speaker 1 =\n"
+              "  utterances: 1 · about 2 min · first: \"Hi\"\n");
+}
+
+TEST(SpeakerSectionTests, ReadsWhatPeopleTyped) {
+    const std::string seventy(70, 'n');
+    EXPECT_THAT(SpeakerSection::names("# T\n- Rozmówca 9 = above\r\n"
+                                      " \t##  ROZMOWCY\r\n"
+                                      "hint = 1\n"
+                                      "- **Speaker 12** = „Anna”\n"
+                                      "- ROZMÓWCA 2 =\n"
+                                      "Rozmówca 4 = A = B\n"
+                                      "Rozmówca 1234 = X\n"
+                                      "see Rozmówca 5 = X\n"
+                                      "* speaker 6=`" +
+                                      seventy +
+                                      "`\u2028"
+                                      "+\tRozmówca  7 = old\n"
+                                      "+\tRozmówca  7 = _O'Neil_\n"
+                                      "### x\n"
+                                      "- Rozmówca 3 = below\n"
+                                      "## Speakers\n"
+                                      "- Speaker 8 = * \n"),
+                ElementsAre(Pair(2, std::nullopt), Pair(4, "A = B"), Pair(6, seventy.substr(0, 60)),
+                            Pair(7, "O'Neil"), Pair(8, std::nullopt), Pair(12, "Anna")));
+}
+
+TEST(SpeakerSectionTests, ReadsBackWhatItWrote) {
+    const std::vector<MeetingSpeakers::Summary> summaries{{1, 1, 1, "Rozmówca 2 = Jan"}, {2, 1, 1, "x"}};
+    for (const auto* labels : {&SpeakerSection::Labels::polish(), &SpeakerSection::Labels::english()})
+        EXPECT_THAT(SpeakerSection::names(SpeakerSection::markdown(summaries, {{1, "Łucja"}}, *labels)),
+                    ElementsAre(Pair(1, "Łucja"), Pair(2, std::nullopt)));
+}
+
+TEST(SpeakerSectionTests, CutsTheFileBeforeItself) {
+    EXPECT_EQ(SpeakerSection::transcriptPart("\n# T\r\n- a\n\n## Rozmówcy\nx\n## Transkrypcja\ny"),
+              "# T\n- a");
+    EXPECT_EQ(SpeakerSection::transcriptPart(" # T\n### Speakers\n"), "# T\n### Speakers");
+}
+
+} // namespace

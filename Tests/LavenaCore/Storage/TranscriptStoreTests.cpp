@@ -1,0 +1,283 @@
+#include "LavenaCore/Storage/TranscriptStore.h"
+
+#include "LavenaCore/Storage/Database.h"
+#include "LavenaCore/Storage/LavenaPaths.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Log.h"
+#include "Tests/Support/Environment.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <thread>
+
+using namespace lavena;
+using platform::Date;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+namespace files = platform::files;
+
+namespace {
+
+class TranscriptStoreTests : public testing::Test {
+protected:
+    const platform::TemporaryFolder folder;
+    const platform::Path path = folder / "lavena.sqlite";
+
+    /// The rows of a statement, columns joined with blanks.
+    std::vector<std::string> rows(const std::string& sql, int columns = 1) {
+        Database database(path, true);
+        Statement statement(database, sql);
+        std::vector<std::string> rows;
+        while (statement.step()) {
+            rows.push_back(statement.text(0));
+            for (int column = 1; column < columns; ++column) rows.back() += " " + statement.text(column);
+        }
+        return rows;
+    }
+    std::vector<std::string> schema() {
+        return rows("SELECT type || ' ' || name FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY "
+                    "type, name");
+    }
+};
+
+template<class Action>
+std::string failure(Action action) {
+    try {
+        action();
+    } catch (const StoreError& error) {
+        return error.what();
+    }
+    return "";
+}
+
+NewSegment said(std::int64_t meeting, double start, double end, std::string text,
+                std::vector<TimedWord> words = {}) {
+    return {meeting, start, end, Speaker::others, std::move(text), std::move(words)};
+}
+
+std::vector<std::string> texts(const std::vector<Segment>& segments) {
+    std::vector<std::string> texts;
+    for (const Segment& segment : segments) texts.push_back(segment.text);
+    return texts;
+}
+
+TEST_F(TranscriptStoreTests, BringsEveryFileToItsSchema) {
+    { TranscriptStore store(folder / "a" / "b" / "new.sqlite"); }
+    {
+        Database old(path, false);
+        old.execute("CREATE TABLE meetings(id INTEGER PRIMARY KEY AUTOINCREMENT, title TEXT NOT NULL, "
+                    "started_at REAL NOT "
+                    "NULL, ended_at REAL);"
+                    "CREATE TABLE segments(id INTEGER PRIMARY KEY AUTOINCREMENT, meeting_id INTEGER NOT NULL "
+                    "REFERENCES "
+                    "meetings(id) ON DELETE CASCADE, start REAL NOT NULL, end REAL NOT NULL, speaker TEXT "
+                    "NOT NULL CHECK "
+                    "(speaker IN ('me','others')), text TEXT NOT NULL);"
+                    "INSERT INTO meetings(title, started_at) VALUES ('Old', 5);"
+                    "INSERT INTO segments(meeting_id, start, end, speaker, text) VALUES (1, 0, 1, 'me', 'x');"
+                    "PRAGMA user_version=3;");
+    }
+    for (int time = 0; time < 2; ++time) {
+        TranscriptStore store(path);
+        EXPECT_EQ(store.meeting(1), (Meeting{1, "Old", {5}}));
+        EXPECT_THAT(store.segments(1), ElementsAre(Segment{1, 1, 0, 1, Speaker::me, "x"}));
+    }
+    EXPECT_THAT(schema(), ElementsAre("index segments_meeting", "index speaker_turns_meeting",
+                                      "table diarizations", "table meeting_speakers", "table meetings",
+                                      "table segment_words", "table segments", "table speaker_turns",
+                                      "trigger segment_words_append_only", "trigger segments_append_only"));
+    EXPECT_THAT(rows("PRAGMA user_version"), ElementsAre("2"));
+    EXPECT_THAT(rows("PRAGMA journal_mode"), ElementsAre("wal"));
+}
+
+TEST_F(TranscriptStoreTests, ReadOnlyChangesNothing) {
+    EXPECT_EQ(failure([&] { TranscriptStore(folder / "no" / "x.sqlite", true); }),
+              "Cannot open database: unable to open database file");
+    EXPECT_THAT(files::list(folder.path()), IsEmpty());
+
+    TranscriptStore writer(path);
+    writer.createMeeting("A", {1});
+    TranscriptStore store(path, true);
+    const std::function<void()> writes[] = {
+        [&] { store.createMeeting("B", {1}); },    [&] { store.endMeeting(1, {2}); },
+        [&] { store.renameMeeting(1, "B"); },      [&] { store.deleteMeeting(1); },
+        [&] { store.append(said(1, 0, 1, "x")); }, [&] { store.replaceSpeakerTurns(1, {}, 1, true); },
+        [&] { store.setSpeakerNames(1, {}); },
+    };
+    for (const auto& write : writes) EXPECT_EQ(failure(write), "Database opened read-only");
+    EXPECT_THAT(store.meetings(-1), ElementsAre(Meeting{1, "A", {1}}));
+
+    files::write(folder / "text", std::string(5000, 'x'));
+    EXPECT_EQ(failure([&] { TranscriptStore(folder / "text"); }), "SQLite error: file is not a database");
+}
+
+TEST_F(TranscriptStoreTests, KeepsMeetings) {
+    TranscriptStore store(path);
+    EXPECT_EQ(store.currentOrLatestMeeting(), std::nullopt);
+    store.createMeeting(" A ", {100.25});
+    store.createMeeting("B", {300});
+    store.createMeeting("C", {300});
+    EXPECT_EQ(store.currentOrLatestMeeting()->title, "C");
+    store.endMeeting(2, {400});
+    store.endMeeting(3, {400.5});
+    EXPECT_EQ(store.currentOrLatestMeeting(), (Meeting{1, " A ", {100.25}})) << "it is still running";
+    store.renameMeeting(3, "Ż'; DROP TABLE meetings; --");
+    store.renameMeeting(99, "nobody");
+    store.deleteMeeting(99);
+    EXPECT_THAT(store.meetings(2), ElementsAre(Meeting{3, "Ż'; DROP TABLE meetings; --", {300}, Date{400.5}},
+                                               Meeting{2, "B", {300}, Date{400}}));
+    EXPECT_THAT(store.meetings(0), IsEmpty());
+    EXPECT_EQ(store.meeting(99), std::nullopt);
+}
+
+TEST_F(TranscriptStoreTests, AppendsUtterances) {
+    TranscriptStore store(path);
+    store.createMeeting("A", {1});
+    const std::vector<TimedWord> words{{" Cześć", 0.1, 0.30000000000000004}};
+    EXPECT_EQ(store.append(said(1, 0, 1.5, " \n Cześć \u2028", words)),
+              (Segment{1, 1, 0, 1.5, Speaker::others, "Cześć"}));
+    store.append(said(1, 2, 3, "x", {{"x", std::nan(""), 3}}));
+    EXPECT_EQ(failure([&] { store.append(said(7, 0, 1, "x", words)); }),
+              "SQLite error: FOREIGN KEY constraint failed");
+    EXPECT_THAT(texts(store.segments(1)), ElementsAre("Cześć", "x"));
+    EXPECT_THAT(rows("SELECT * FROM segment_words", 2),
+                ElementsAre(R"(1 [{"w":" Cześć","s":0.1,"e":0.30000000000000004}])"));
+    EXPECT_THAT(store.readSpeakers(1).words, ElementsAre(Pair(1, words)));
+
+    Database database(path, false);
+    EXPECT_EQ(failure([&] { database.execute("UPDATE segments SET end = 9"); }),
+              "SQLite error: segments are append-only");
+    EXPECT_EQ(failure([&] { database.execute("UPDATE segment_words SET words = ''"); }),
+              "SQLite error: segment words are append-only");
+}
+
+TEST_F(TranscriptStoreTests, ReadsTheSegmentsAskedFor) {
+    TranscriptStore store(path);
+    store.createMeeting("A", {1});
+    store.createMeeting("B", {1});
+    store.append(said(2, 0, 99, "other"));
+    store.append(said(1, 10, 29.9, "a"));
+    store.append(said(1, 25, 31, "b"));
+    store.append(said(1, 30, 30, "c"));
+    EXPECT_THAT(texts(store.segments(1)), ElementsAre("a", "b", "c"));
+    EXPECT_THAT(texts(store.segments(1, 0, 30)), ElementsAre("b", "c"));
+    EXPECT_THAT(texts(store.segments(1, 3, {}, 1)), ElementsAre("c"));
+    EXPECT_THAT(texts(store.segments(1, 2, 0, 1)), ElementsAre("b"));
+    EXPECT_EQ(store.lastSegmentId(1), 4);
+    EXPECT_EQ(store.lastSegmentId(3), 0);
+    EXPECT_EQ(store.segmentCount(1), 3);
+    EXPECT_THAT(store.segmentCounts(), testing::UnorderedElementsAre(Pair(1, 3), Pair(2, 1)));
+}
+
+TEST_F(TranscriptStoreTests, DeletesAllOfAMeeting) {
+    TranscriptStore store(path);
+    store.createMeeting("A", {1});
+    store.append(said(1, 0, 1, "x", {{"x", 0, 1}}));
+    store.replaceSpeakerTurns(1, {{0, 1, 1}}, 1, true);
+    store.setSpeakerNames(1, {{1, "Anna"}});
+    store.deleteMeeting(1);
+    for (const std::string table :
+         {"meetings", "segments", "segment_words", "speaker_turns", "diarizations", "meeting_speakers"})
+        EXPECT_THAT(rows("SELECT count(*) FROM " + table), ElementsAre("0")) << table;
+    EXPECT_EQ(store.createMeeting("B", {1}).id, 2);
+    EXPECT_EQ(store.append(said(2, 0, 1, "y")).id, 2) << "ids are never given out twice";
+}
+
+TEST_F(TranscriptStoreTests, ReplacesTurnsAsAWhole) {
+    TranscriptStore store(path);
+    store.createMeeting("A", {1});
+    store.replaceSpeakerTurns(1, {{5, 6, 1}, {0, 5, 2}}, 6.5, false);
+    EXPECT_EQ(failure([&] {
+                  store.replaceSpeakerTurns(1, {{0, 9, 3}, {9, 10, 0}}, 10, true);
+              }),
+              "SQLite error: CHECK constraint failed: speaker > 0");
+    EXPECT_EQ(store.readSpeakers(1), MeetingSpeakers({{0, 5, 2}, {5, 6, 1}}, 6.5, {}, {}));
+    store.replaceSpeakerTurns(1, {}, 7, true);
+    EXPECT_EQ(store.readSpeakers(1), MeetingSpeakers({}, 7, {}, {}));
+    EXPECT_THAT(store.diarizedMeetingIds(), ElementsAre(1));
+}
+
+TEST_F(TranscriptStoreTests, StoresNamesThatChanged) {
+    TranscriptStore store(path);
+    store.createMeeting("A", {1});
+    EXPECT_TRUE(store.setSpeakerNames(1, {{1, "Anna"}, {2, ""}, {3, std::nullopt}}));
+    EXPECT_THAT(store.speakerNames(1), ElementsAre(Pair(1, "Anna"), Pair(2, "")));
+    EXPECT_FALSE(store.setSpeakerNames(1, {{1, "Anna"}, {4, std::nullopt}}));
+    EXPECT_TRUE(store.setSpeakerNames(1, {{1, std::nullopt}, {2, "Jan"}}));
+    EXPECT_THAT(store.speakerNames(1), ElementsAre(Pair(2, "Jan")));
+}
+
+TEST_F(TranscriptStoreTests, TellsAFailedReadFromNoSpeakers) {
+    TranscriptStore store(path);
+    store.createMeeting("A", {1});
+    store.append(said(1, 0, 1, "x", {{"x", 0, 1}}));
+    store.append(said(1, 0, 1, "y"));
+    store.setSpeakerNames(1, {{1, "Anna"}});
+    Database(path, false).execute("INSERT INTO segment_words VALUES (2, '[{\"w\":1}]')");
+    EXPECT_THAT(store.speakers(1).words, ElementsAre(Pair(1, testing::SizeIs(1))))
+        << "one bad row costs no other";
+    EXPECT_THAT(store.speakers(1).names, ElementsAre(Pair(1, "Anna")));
+
+    Database(path, false).execute("DROP TABLE meeting_speakers");
+    std::vector<std::string> logged;
+    const platform::LogCapture capture([&](const auto& entry) { logged.push_back(entry.message); });
+    EXPECT_EQ(store.speakers(1), MeetingSpeakers());
+    EXPECT_THAT(logged,
+                ElementsAre("No speakers of meeting 1: SQLite error: no such table: meeting_speakers"));
+    EXPECT_THROW(store.readSpeakers(1), StoreError);
+}
+
+TEST_F(TranscriptStoreTests, FindsTextWhateverItsCaseAndAccents) {
+    TranscriptStore store(path);
+    store.createMeeting("A", {1});
+    store.createMeeting("B", {1});
+    for (const char* text : {"500 osób", "50% osób", "w Łodzi", "LODZ a_b", "axb", "C:\\x"})
+        store.append(said(1, 0, 1, text));
+    store.append(said(2, 0, 1, "Łódź"));
+    const std::pair<const char*, std::vector<std::string>> cases[] = {
+        {"lodz", {"Łódź", "LODZ a_b", "w Łodzi"}},
+        {"ŁÓDŹ", {"Łódź", "LODZ a_b", "w Łodzi"}},
+        {"５０％", {"50% osób"}},
+        {"A_B", {"LODZ a_b"}},
+        {"\\", {"C:\\x"}},
+        {"％＿＼", {}},
+        {"", {"Łódź", "C:\\x", "axb"}},
+    };
+    for (const auto& [query, found] : cases) EXPECT_EQ(texts(store.search(query, {}, 3)), found) << query;
+    EXPECT_THAT(texts(store.search("lodz", 1, 9)), ElementsAre("LODZ a_b", "w Łodzi"));
+    EXPECT_THAT(store.search("lodz", {}, 0), IsEmpty());
+    EXPECT_THAT(rows("SELECT lavena_fold(NULL) IS NULL, lavena_fold(42), lavena_fold('Łódź')", 3),
+                ElementsAre("1 42 lodz"));
+}
+
+TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
+    // Programs that start together on a new file, then write at the same time.
+    std::vector<std::thread> programs;
+    for (int program = 0; program < 6; ++program)
+        programs.emplace_back([&] {
+            TranscriptStore store(path);
+            const auto meeting = store.createMeeting("A", {1}).id;
+            for (int count = 0; count < 20; ++count) store.append(said(meeting, 0, 1, "x", {{"x", 0, 1}}));
+        });
+    for (std::thread& program : programs) program.join();
+    TranscriptStore store(path);
+    EXPECT_THAT(store.segmentCounts(), testing::SizeIs(6));
+
+    Database other(path, false);
+    other.execute("BEGIN IMMEDIATE");
+    EXPECT_EQ(failure([&] { store.append(said(1, 0, 1, "late")); }), "SQLite error: database is locked");
+    EXPECT_EQ(store.segmentCount(1), 20) << "reading goes on";
+    other.execute("COMMIT");
+    store.append(said(1, 0, 1, "now"));
+    EXPECT_EQ(store.segmentCount(1), 21);
+}
+
+TEST(LavenaPathsTests, FindsTheDatabase) {
+    const tests::ScopedEnvironment home("HOME", "/home/ania"), data("XDG_DATA_HOME", std::nullopt);
+    EXPECT_EQ(LavenaPaths::databasePath({{"LAVENA_DB", "~/x.db"}}), "/home/ania/x.db");
+    EXPECT_EQ(LavenaPaths::databasePath({{"LAVENA_DB", ""}}), "/home/ania/.local/share/Lavena/lavena.sqlite");
+}
+
+} // namespace

@@ -1,0 +1,78 @@
+#include "LavenaCore/Transcripts/TranscriptFiles.h"
+
+#include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using testing::ElementsAre;
+
+namespace {
+
+const tests::ScopedTimeZone warsaw("Europe/Warsaw");
+
+Meeting titled(std::string title) { return {1, std::move(title), {1741939507.9}}; }
+
+std::string repeated(std::string_view text, int count) {
+    std::string result;
+    while (count-- > 0) result += text;
+    return result;
+}
+
+std::vector<std::string> names(const platform::Path& folder) {
+    std::vector<std::string> names;
+    for (const auto& path : platform::files::list(folder)) names.push_back(path.filename());
+    return names;
+}
+
+TEST(TranscriptFilesTests, NamesFilesAfterStartAndTitle) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"", ""},
+        {" .-. ", ""},
+        {"Spotkanie 2025-03-14 09:05", " Spotkanie"},
+        {" Plan: A/B\t2025-03-14 09:05 -- ", " Plan- A-B"},
+        {"a   b\\c\r\nd", " a b-c--d"},
+        {repeated("ab ", 50), " " + repeated("ab ", 39) + "ab"},
+        // The disk takes 255 bytes: 232 are left for the title.
+        {repeated("ż", 130), " " + repeated("ż", 116)},
+        {repeated("ż", 115) + "a -" + repeated("ż", 9), " " + repeated("ż", 115) + "a"},
+        {repeated("👩‍👩‍👧", 20), " " + repeated("👩‍👩‍👧", 12)},
+    };
+    for (const auto& [title, part] : cases)
+        EXPECT_EQ(TranscriptFiles::fileName(titled(title)), "2025-03-14 09-05-07" + part + ".md");
+    const tests::ScopedTimeZone utc("UTC");
+    EXPECT_EQ(TranscriptFiles::fileName(titled("")), "2025-03-14 08-05-07.md");
+}
+
+TEST(TranscriptFilesTests, WritesWhateverTheTitle) {
+    const platform::TemporaryFolder folder;
+    for (const std::string letter : {"a", "ж", "語", "👩‍👩‍👧"}) {
+        const auto file =
+            TranscriptFiles::write("text", titled(repeated(letter, 200)), folder / "new" / "folder");
+        EXPECT_EQ(platform::files::read(file), "text");
+    }
+}
+
+TEST(TranscriptFilesTests, RenamesWithoutLoss) {
+    const platform::TemporaryFolder folder;
+    const auto write = [&](const std::string& title) {
+        TranscriptFiles::write(title, titled(title), folder.path());
+    };
+    const auto rename = [&](const std::string& from, const std::string& to) {
+        TranscriptFiles::rename(titled(from), titled(to), folder.path());
+        return names(folder.path());
+    };
+    const std::string date = "2025-03-14 09-05-07 ";
+    EXPECT_THAT(rename("Plan", "New"), ElementsAre()) << "never written";
+    write("Plan");
+    EXPECT_THAT(rename("Plan", "plan"), ElementsAre(date + "plan.md"));
+    write("Plan");
+    EXPECT_THAT(rename("Plan", "plan"), ElementsAre(date + "Plan.md", date + "plan.md")) << "both survive";
+    write("Other");
+    EXPECT_THAT(rename("Other", "plan"), ElementsAre(date + "Other.md", date + "Plan.md", date + "plan.md"));
+    EXPECT_EQ(platform::files::read(folder / (date + "plan.md")), "Plan") << "moved, never overwritten";
+    EXPECT_THAT(rename("Other", "Third"), ElementsAre(date + "Plan.md", date + "Third.md", date + "plan.md"));
+}
+
+} // namespace

@@ -8,7 +8,7 @@
 // ".one" behind a name: with one core instead of all.
 
 #include "Benchmarks/Benchmark.h"
-#include "Benchmarks/FolderWriter.h"
+#include "Benchmarks/WhisperNetworks.h"
 #include "Platform/Models/Gemm.h"
 #include "Platform/Models/MLModel.h"
 #include "Platform/Models/Parallel.h"
@@ -37,198 +37,12 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-struct Size {
-    const char* name;
-    int width, heads, layers;
-};
-constexpr Size sizes[] = {{"tiny", 384, 6, 4}, {"base", 512, 8, 6}, {"small", 768, 12, 12}};
-constexpr int melFrames = 3000, frames = 1500, positions = 224, vocabulary = 51865;
-
-/// The layers that encoder and decoder share, on values of the shape [1, channels, 1, columns].
-class Layers {
-public:
-    Layers(FolderWriter& writer, const Size& size) : writer_(writer), size_(size) {}
-
-    std::string dense(const std::string& x, int from, int to, int columns, bool hasBias = true) {
-        const std::string weight = writer_.weight({to, from, 1, 1}, 1 / std::sqrt(float(from)));
-        const std::string bias = hasBias ? "bias = " + writer_.weight({to}, 0.1f) + ", " : "";
-        return writer_.add(
-            {1, to, 1, columns},
-            fmt::format("conv({}dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
-                        "tensor<int32, [4]>([0, 0, 0, 0]), pad_type = string(\"valid\"), "
-                        "strides = tensor<int32, [2]>([1, 1]), weight = {}, x = {})",
-                        bias, weight, x));
-    }
-
-    std::string norm(const std::string& x, int columns) {
-        const int width = size_.width;
-        const auto mean =
-            writer_.add({1, 1, 1, columns},
-                        "reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = " + x + ")");
-        const auto centered = binary("sub", x, mean, width, columns);
-        const auto square = binary("mul", centered, centered, width, columns);
-        const auto variance = writer_.add(
-            {1, 1, 1, columns},
-            "reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = " + square + ")");
-        const auto scale =
-            writer_.add({1, 1, 1, columns}, "rsqrt(epsilon = fp32(0x1.4f8b58p-17), x = " + variance + ")");
-        const auto unit = binary("mul", centered, scale, width, columns);
-        const auto scaled = binary("mul", unit, writer_.weight({1, width, 1, 1}, 1), width, columns);
-        return binary("add", scaled, writer_.weight({1, width, 1, 1}, 0.1f), width, columns);
-    }
-
-    /// Queries of `columns` places over keys and values of `length` places. `weights` receives the softmax.
-    std::string attend(const std::string& query, const std::string& key, const std::string& value,
-                       int columns, int length, const std::string& mask = "") {
-        const int heads = size_.heads, depth = size_.width / heads;
-        const auto scaled =
-            writer_.add({1, size_.width, 1, columns}, fmt::format("mul(x = {}, y = fp32(0x1p-3))", query));
-        const auto split = [&](const std::string& x, int places) {
-            return writer_.add({1, heads, depth, places},
-                               fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, {}, {}]), x = {})",
-                                           heads, depth, places, x));
-        };
-        const auto q = split(scaled, columns), k = split(key, length);
-        auto scores = writer_.add(
-            {1, heads, columns, length},
-            fmt::format("matmul(transpose_x = bool(true), transpose_y = bool(false), x = {}, y = {})", q, k));
-        if (!mask.empty())
-            scores =
-                writer_.add({1, heads, columns, length}, fmt::format("add(x = {}, y = {})", scores, mask));
-        const auto weights = writer_.add({1, heads, columns, length},
-                                         fmt::format("softmax(axis = int32(-1), x = {})", scores));
-        const auto v = split(value, length);
-        const auto mixed = writer_.add(
-            {1, heads, depth, columns},
-            fmt::format("matmul(transpose_x = bool(false), transpose_y = bool(true), x = {}, y = {})", v,
-                        weights));
-        const auto joined =
-            writer_.add({1, size_.width, 1, columns},
-                        fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, {}]), x = {})",
-                                    size_.width, columns, mixed));
-        return dense(joined, size_.width, size_.width, columns);
-    }
-
-    std::string feedForward(const std::string& x, int columns) {
-        const int width = size_.width;
-        const auto up = dense(norm(x, columns), width, 4 * width, columns);
-        const auto gelu = writer_.add({1, 4 * width, 1, columns},
-                                      fmt::format("gelu(mode = string(\"EXACT\"), x = {})", up));
-        return binary("add", x, dense(gelu, 4 * width, width, columns), width, columns);
-    }
-
-    std::string binary(const char* operation, const std::string& x, const std::string& y, int channels,
-                       int columns) {
-        return writer_.add({1, channels, 1, columns}, fmt::format("{}(x = {}, y = {})", operation, x, y));
-    }
-
-private:
-    FolderWriter& writer_;
-    const Size& size_;
-};
-
-void writeEncoder(const std::filesystem::path& folder, const Size& size) {
-    FolderWriter writer(folder);
-    Layers layers(writer, size);
-    const int width = size.width;
-    std::string x = "mel";
-    for (const int stride : {1, 2}) {
-        const int from = stride == 1 ? 80 : width, columns = melFrames / stride;
-        const auto weight = writer.weight({width, from, 1, 3}, 0.05f), bias = writer.weight({width}, 0.1f);
-        x = writer.add(
-            {1, width, 1, columns},
-            fmt::format("conv(bias = {}, dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
-                        "tensor<int32, [4]>([0, 0, 1, 1]), pad_type = string(\"custom\"), "
-                        "strides = tensor<int32, [2]>([1, {}]), weight = {}, x = {})",
-                        bias, stride, weight, x));
-        x = writer.add({1, width, 1, columns}, fmt::format("gelu(mode = string(\"EXACT\"), x = {})", x));
-    }
-    x = layers.binary("add", x, writer.weight({1, width, 1, frames}, 0.1f), width, frames);
-    for (int layer = 0; layer < size.layers; ++layer) {
-        const auto norm = layers.norm(x, frames);
-        const auto query = layers.dense(norm, width, width, frames),
-                   key = layers.dense(norm, width, width, frames, false),
-                   value = layers.dense(norm, width, width, frames);
-        x = layers.binary("add", x, layers.attend(query, key, value, frames, frames), width, frames);
-        x = layers.feedForward(x, frames);
-    }
-    writer.finish(writer.type({1, 80, 1, melFrames}) + " mel", layers.norm(x, frames));
-}
+using namespace whisper;
 
 double encoderOperations(const Size& size) {
     const double width = size.width;
     const double layer = 2 * frames * width * width * 12 + 4.0 * frames * frames * width;
     return 2 * 3 * (80 * width * melFrames + width * width * frames) + size.layers * layer;
-}
-
-void writeDecoder(const std::filesystem::path& folder, const Size& size) {
-    FolderWriter writer(folder);
-    Layers layers(writer, size);
-    const int width = size.width, cached = width * size.layers;
-    const auto table = writer.weight({vocabulary, width}, 0.1f),
-               places = writer.weight({positions, width}, 0.1f);
-    const auto row = [&](const std::string& from, const std::string& index) {
-        return writer.add({1, width}, fmt::format("gather(axis = int32(0), batch_dims = int32(0), indices = "
-                                                  "{}, validate_indices = bool(false), x = {})",
-                                                  index, from));
-    };
-    const auto token = row(table, "input_ids"), place = row(places, "cache_length");
-    auto x = writer.add({1, width}, fmt::format("add(x = {}, y = {})", token, place));
-    x = writer.add({1, width, 1, 1},
-                   fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, 1]), x = {})", width, x));
-    const auto here = writer.add({1, 1, 1, positions},
-                                 "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = kv_cache_update_mask)");
-    const auto elsewhere =
-        writer.add({1, 1, 1, positions}, fmt::format("sub(x = fp32(0x1p+0), y = {})", here));
-    const auto mask = writer.add(
-        {1, 1, 1, positions}, "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = decoder_key_padding_mask)");
-    for (const char* cache : {"key", "value"}) {
-        std::string results;
-        for (int layer = 0; layer < size.layers; ++layer)
-            results += fmt::format("{}{} old_{}{}", layer ? ", " : "", writer.type({1, width, 1, positions}),
-                                   cache, layer);
-        writer.line(fmt::format(
-            "{} = split(axis = int32(1), num_splits = int32({}), x = {}_cache)[name = string(\"{}s\")];",
-            results, size.layers, cache, cache));
-    }
-    std::vector<std::string> keys, values;
-    for (int layer = 0; layer < size.layers; ++layer) {
-        const auto norm = layers.norm(x, 1);
-        const auto placed = [&](const std::string& cache, const std::string& column) {
-            const auto kept = layers.binary("mul", cache, elsewhere, width, positions);
-            return layers.binary("add", kept, layers.binary("mul", column, here, width, positions), width,
-                                 positions);
-        };
-        keys.push_back(layers.dense(norm, width, width, 1, false));
-        values.push_back(layers.dense(norm, width, width, 1));
-        const auto allKeys = placed(fmt::format("old_key{}", layer), keys.back()),
-                   allValues = placed(fmt::format("old_value{}", layer), values.back());
-        const auto query = layers.dense(norm, width, width, 1);
-        x = layers.binary("add", x, layers.attend(query, allKeys, allValues, 1, positions, mask), width, 1);
-        const auto crossNorm = layers.norm(x, 1);
-        const auto crossKeys = layers.dense("encoder_output_embeds", width, width, frames, false),
-                   crossValues = layers.dense("encoder_output_embeds", width, width, frames);
-        const auto crossQuery = layers.dense(crossNorm, width, width, 1);
-        x = layers.binary("add", x, layers.attend(crossQuery, crossKeys, crossValues, 1, frames), width, 1);
-        x = layers.feedForward(x, 1);
-    }
-    const auto last =
-        writer.add({1, width}, fmt::format("reshape(shape = tensor<int32, [2]>([1, {}]), x = {})", width,
-                                           layers.norm(x, 1)));
-    const auto logits = writer.add({1, vocabulary}, fmt::format("linear(weight = {}, x = {})", table, last));
-    const auto newKeys = writer.add(
-        {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
-                                       fmt::join(keys, ", ")));
-    const auto newValues = writer.add(
-        {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
-                                       fmt::join(values, ", ")));
-    writer.finish(
-        fmt::format(
-            "tensor<int32, [1]> input_ids, tensor<int32, [1]> cache_length, {0} key_cache, {0} value_cache, "
-            "{1} kv_cache_update_mask, {2} encoder_output_embeds, {1} decoder_key_padding_mask",
-            writer.type({1, cached, 1, positions}), writer.type({1, positions}),
-            writer.type({1, width, 1, frames})),
-        logits + ", " + newKeys + ", " + newValues);
 }
 
 /// Seconds of the quickest of several runs: what else the machine does only ever adds to it.
@@ -291,7 +105,7 @@ MLMultiArray noise(const MLMultiArray::Shape& shape) {
 void measureEncoder(const std::filesystem::path& folder, const Size& size, const std::string& suffix) {
     const MLModel model(folder);
     const MLMultiArray mel = noise({1, 80, 1, melFrames});
-    const MLDictionaryFeatureProvider input({{"mel", mel}});
+    const MLDictionaryFeatureProvider input({{"melspectrogram_features", mel}});
     const double seconds = quickest(suffix.empty() ? 8 : 3, [&] { model.prediction(input); });
     if (suffix.empty())
         report(fmt::format("encoder.{}.memory", size.name),

@@ -1,0 +1,244 @@
+#include "Benchmarks/WhisperNetworks.h"
+
+#include "Benchmarks/FolderWriter.h"
+
+#include <cmath>
+#include <fmt/format.h>
+#include <string>
+#include <vector>
+
+namespace whisper {
+
+namespace {
+
+std::string half(const std::vector<int>& shape) {
+    return fmt::format("tensor<fp16, [{}]>", fmt::join(shape, ", "));
+}
+
+/// A parameter in half precision, whose value the network uses as `name`32.
+std::string parameter(FolderWriter& writer, const std::string& name, const std::vector<int>& shape) {
+    writer.line(fmt::format("{0} {1}32 = cast(dtype = string(\"fp32\"), x = {1})[name = string(\"{1}32\")];",
+                            writer.type(shape), name));
+    return half(shape) + " " + name;
+}
+
+/// A result in half precision.
+std::string result(FolderWriter& writer, const std::string& name, const std::vector<int>& shape,
+                   const std::string& value) {
+    writer.line(fmt::format("{0} {1} = cast(dtype = string(\"fp16\"), x = {2})[name = string(\"{1}\")];",
+                            half(shape), name, value));
+    return name;
+}
+
+/// The layers that encoder and decoder share, on values of the shape [1, channels, 1, columns].
+class Layers {
+public:
+    Layers(FolderWriter& writer, const Size& size) : writer_(writer), size_(size) {}
+
+    std::string dense(const std::string& x, int from, int to, int columns, bool hasBias = true) {
+        const std::string weight = writer_.weight({to, from, 1, 1}, 1 / std::sqrt(float(from)));
+        const std::string bias = hasBias ? "bias = " + writer_.weight({to}, 0.1f) + ", " : "";
+        return writer_.add(
+            {1, to, 1, columns},
+            fmt::format("conv({}dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
+                        "tensor<int32, [4]>([0, 0, 0, 0]), pad_type = string(\"valid\"), "
+                        "strides = tensor<int32, [2]>([1, 1]), weight = {}, x = {})",
+                        bias, weight, x));
+    }
+
+    std::string norm(const std::string& x, int columns) {
+        const int width = size_.width;
+        const auto mean =
+            writer_.add({1, 1, 1, columns},
+                        "reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = " + x + ")");
+        const auto centered = binary("sub", x, mean, width, columns);
+        const auto square = binary("mul", centered, centered, width, columns);
+        const auto variance = writer_.add(
+            {1, 1, 1, columns},
+            "reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = " + square + ")");
+        const auto scale =
+            writer_.add({1, 1, 1, columns}, "rsqrt(epsilon = fp32(0x1.4f8b58p-17), x = " + variance + ")");
+        const auto unit = binary("mul", centered, scale, width, columns);
+        const auto scaled = binary("mul", unit, writer_.weight({1, width, 1, 1}, 1), width, columns);
+        return binary("add", scaled, writer_.weight({1, width, 1, 1}, 0.1f), width, columns);
+    }
+
+    /// Queries of `columns` places over keys and values of `length` places. `weights` receives the softmax.
+    std::string attend(const std::string& query, const std::string& key, const std::string& value,
+                       int columns, int length, const std::string& mask = "") {
+        const int heads = size_.heads, depth = size_.width / heads;
+        const auto scaled =
+            writer_.add({1, size_.width, 1, columns}, fmt::format("mul(x = {}, y = fp32(0x1p-3))", query));
+        const auto split = [&](const std::string& x, int places) {
+            return writer_.add({1, heads, depth, places},
+                               fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, {}, {}]), x = {})",
+                                           heads, depth, places, x));
+        };
+        const auto q = split(scaled, columns), k = split(key, length);
+        auto scores = writer_.add(
+            {1, heads, columns, length},
+            fmt::format("matmul(transpose_x = bool(true), transpose_y = bool(false), x = {}, y = {})", q, k));
+        if (!mask.empty())
+            scores =
+                writer_.add({1, heads, columns, length}, fmt::format("add(x = {}, y = {})", scores, mask));
+        const auto weights = writer_.add({1, heads, columns, length},
+                                         fmt::format("softmax(axis = int32(-1), x = {})", scores));
+        const auto v = split(value, length);
+        const auto mixed = writer_.add(
+            {1, heads, depth, columns},
+            fmt::format("matmul(transpose_x = bool(false), transpose_y = bool(true), x = {}, y = {})", v,
+                        weights));
+        const auto joined =
+            writer_.add({1, size_.width, 1, columns},
+                        fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, {}]), x = {})",
+                                    size_.width, columns, mixed));
+        return dense(joined, size_.width, size_.width, columns);
+    }
+
+    std::string feedForward(const std::string& x, int columns) {
+        const int width = size_.width;
+        const auto up = dense(norm(x, columns), width, 4 * width, columns);
+        const auto gelu = writer_.add({1, 4 * width, 1, columns},
+                                      fmt::format("gelu(mode = string(\"EXACT\"), x = {})", up));
+        return binary("add", x, dense(gelu, 4 * width, width, columns), width, columns);
+    }
+
+    std::string binary(const char* operation, const std::string& x, const std::string& y, int channels,
+                       int columns) {
+        return writer_.add({1, channels, 1, columns}, fmt::format("{}(x = {}, y = {})", operation, x, y));
+    }
+
+private:
+    FolderWriter& writer_;
+    const Size& size_;
+};
+
+} // namespace
+
+/// Sound through 80 filters of 25 ms each, 10 ms apart.
+void writeMelSpectrogram(const std::filesystem::path& folder) {
+    FolderWriter writer(folder);
+    const auto audio = parameter(writer, "audio", {samples});
+    const auto row =
+        writer.add({1, 1, 1, samples},
+                   fmt::format("reshape(shape = tensor<int32, [4]>([1, 1, 1, {}]), x = audio32)", samples));
+    const auto filtered =
+        writer.add({1, 80, 1, melFrames},
+                   fmt::format("conv(dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
+                               "tensor<int32, [4]>([0, 0, 120, 120]), pad_type = string(\"custom\"), "
+                               "strides = tensor<int32, [2]>([1, 160]), weight = {}, x = {})",
+                               writer.weight({80, 1, 1, 400}, 0.05f), row));
+    writer.finish(audio, result(writer, "melspectrogram_features", {1, 80, 1, melFrames}, filtered));
+}
+
+void writeEncoder(const std::filesystem::path& folder, const Size& size) {
+    FolderWriter writer(folder);
+    Layers layers(writer, size);
+    const int width = size.width;
+    const auto mel = parameter(writer, "melspectrogram_features", {1, 80, 1, melFrames});
+    std::string x = "melspectrogram_features32";
+    for (const int stride : {1, 2}) {
+        const int from = stride == 1 ? 80 : width, columns = melFrames / stride;
+        const auto weight = writer.weight({width, from, 1, 3}, 0.05f), bias = writer.weight({width}, 0.1f);
+        x = writer.add(
+            {1, width, 1, columns},
+            fmt::format("conv(bias = {}, dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
+                        "tensor<int32, [4]>([0, 0, 1, 1]), pad_type = string(\"custom\"), "
+                        "strides = tensor<int32, [2]>([1, {}]), weight = {}, x = {})",
+                        bias, stride, weight, x));
+        x = writer.add({1, width, 1, columns}, fmt::format("gelu(mode = string(\"EXACT\"), x = {})", x));
+    }
+    x = layers.binary("add", x, writer.weight({1, width, 1, frames}, 0.1f), width, frames);
+    for (int layer = 0; layer < size.layers; ++layer) {
+        const auto norm = layers.norm(x, frames);
+        const auto query = layers.dense(norm, width, width, frames),
+                   key = layers.dense(norm, width, width, frames, false),
+                   value = layers.dense(norm, width, width, frames);
+        x = layers.binary("add", x, layers.attend(query, key, value, frames, frames), width, frames);
+        x = layers.feedForward(x, frames);
+    }
+    writer.finish(mel,
+                  result(writer, "encoder_output_embeds", {1, width, 1, frames}, layers.norm(x, frames)));
+}
+
+void writeDecoder(const std::filesystem::path& folder, const Size& size) {
+    FolderWriter writer(folder);
+    Layers layers(writer, size);
+    const int width = size.width, cached = width * size.layers;
+    const std::string parameters[] = {"tensor<int32, [1]> input_ids",
+                                      "tensor<int32, [1]> cache_length",
+                                      parameter(writer, "key_cache", {1, cached, 1, positions}),
+                                      parameter(writer, "value_cache", {1, cached, 1, positions}),
+                                      fmt::format("tensor<int32, [1, {}]> kv_cache_update_mask", positions),
+                                      parameter(writer, "encoder_output_embeds", {1, width, 1, frames}),
+                                      parameter(writer, "decoder_key_padding_mask", {1, positions})};
+    writer.line(fmt::format("{} kv_cache_update_mask32 = cast(dtype = string(\"fp32\"), x = "
+                            "kv_cache_update_mask)[name = string(\"kv_cache_update_mask32\")];",
+                            writer.type({1, positions})));
+    const auto table = writer.weight({vocabulary, width}, 0.1f),
+               places = writer.weight({positions, width}, 0.1f);
+    const auto row = [&](const std::string& from, const std::string& index) {
+        return writer.add({1, width}, fmt::format("gather(axis = int32(0), batch_dims = int32(0), indices = "
+                                                  "{}, validate_indices = bool(false), x = {})",
+                                                  index, from));
+    };
+    const auto token = row(table, "input_ids"), place = row(places, "cache_length");
+    auto x = writer.add({1, width}, fmt::format("add(x = {}, y = {})", token, place));
+    x = writer.add({1, width, 1, 1},
+                   fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, 1]), x = {})", width, x));
+    const auto here = writer.add(
+        {1, 1, 1, positions}, "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = kv_cache_update_mask32)");
+    const auto elsewhere =
+        writer.add({1, 1, 1, positions}, fmt::format("sub(x = fp32(0x1p+0), y = {})", here));
+    const auto mask =
+        writer.add({1, 1, 1, positions},
+                   "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = decoder_key_padding_mask32)");
+    for (const char* cache : {"key", "value"}) {
+        std::string results;
+        for (int layer = 0; layer < size.layers; ++layer)
+            results += fmt::format("{}{} old_{}{}", layer ? ", " : "", writer.type({1, width, 1, positions}),
+                                   cache, layer);
+        writer.line(fmt::format(
+            "{} = split(axis = int32(1), num_splits = int32({}), x = {}_cache32)[name = string(\"{}s\")];",
+            results, size.layers, cache, cache));
+    }
+    std::vector<std::string> keys, values;
+    for (int layer = 0; layer < size.layers; ++layer) {
+        const auto norm = layers.norm(x, 1);
+        const auto placed = [&](const std::string& cache, const std::string& column) {
+            const auto kept = layers.binary("mul", cache, elsewhere, width, positions);
+            return layers.binary("add", kept, layers.binary("mul", column, here, width, positions), width,
+                                 positions);
+        };
+        keys.push_back(layers.dense(norm, width, width, 1, false));
+        values.push_back(layers.dense(norm, width, width, 1));
+        const auto allKeys = placed(fmt::format("old_key{}", layer), keys.back()),
+                   allValues = placed(fmt::format("old_value{}", layer), values.back());
+        const auto query = layers.dense(norm, width, width, 1);
+        x = layers.binary("add", x, layers.attend(query, allKeys, allValues, 1, positions, mask), width, 1);
+        const auto crossNorm = layers.norm(x, 1);
+        const auto crossKeys = layers.dense("encoder_output_embeds32", width, width, frames, false),
+                   crossValues = layers.dense("encoder_output_embeds32", width, width, frames);
+        const auto crossQuery = layers.dense(crossNorm, width, width, 1);
+        x = layers.binary("add", x, layers.attend(crossQuery, crossKeys, crossValues, 1, frames), width, 1);
+        x = layers.feedForward(x, 1);
+    }
+    const auto last =
+        writer.add({1, 1, width}, fmt::format("reshape(shape = tensor<int32, [3]>([1, 1, {}]), x = {})",
+                                              width, layers.norm(x, 1)));
+    const auto logits =
+        writer.add({1, 1, vocabulary}, fmt::format("linear(weight = {}, x = {})", table, last));
+    const auto newKeys = writer.add(
+        {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
+                                       fmt::join(keys, ", ")));
+    const auto newValues = writer.add(
+        {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
+                                       fmt::join(values, ", ")));
+    const std::string outputs[] = {result(writer, "logits", {1, 1, vocabulary}, logits),
+                                   result(writer, "key_cache_updates", {1, cached, 1, 1}, newKeys),
+                                   result(writer, "value_cache_updates", {1, cached, 1, 1}, newValues)};
+    writer.finish(fmt::format("{}", fmt::join(parameters, ", ")),
+                  fmt::format("{}", fmt::join(outputs, ", ")));
+}
+
+} // namespace whisper

@@ -1,0 +1,138 @@
+#include "LavenaCore/Json/JSONValue.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+using namespace lavena;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+platform::ChildOptions serverOn(const platform::Path& database) {
+    auto environment = platform::environment::all();
+    environment["LAVENA_DB"] = database;
+    return {.program = LAVENA_MCP, .environment = environment};
+}
+
+/// A client that waits for each answer.
+class Client {
+public:
+    explicit Client(const platform::Path& database) : process_(serverOn(database)) {}
+
+    std::string ask(const std::string& line) {
+        process_.write(line + "\n");
+        char buffer[65536];
+        for (std::size_t end; (end = received_.find('\n')) == received_.npos;) {
+            const std::size_t count = process_.readOutput(buffer, sizeof buffer);
+            if (count == 0) return "the program has ended";
+            received_.append(buffer, count);
+        }
+        const std::string answer = received_.substr(0, received_.find('\n'));
+        received_.erase(0, answer.size() + 1);
+        return answer;
+    }
+    int end() {
+        process_.closeInput();
+        return process_.wait().code;
+    }
+
+private:
+    platform::ChildProcess process_;
+    std::string received_;
+};
+
+TEST(ProgramTests, MakesAnEmptyDatabaseAndAnswers) {
+    const platform::TemporaryFolder folder;
+    const auto result =
+        platform::run(serverOn(folder / "new" / "lavena.sqlite"),
+                      "{\"method\":\"initialized\"}\r\n{\"id\":1,\"method\":\"ping\"}\r\n\nhello");
+    EXPECT_EQ(result.exit.code, 0);
+    EXPECT_EQ(result.output,
+              "{\"id\":1,\"jsonrpc\":\"2.0\",\"result\":{}}\n"
+              "{\"error\":{\"code\":-32700,\"message\":\"Parse error\"},\"id\":null,\"jsonrpc\":\"2.0\"}\n");
+    EXPECT_EQ(result.errors, "lavena-mcp: ready, database " + (folder / "new/lavena.sqlite").string() + "\n");
+    EXPECT_EQ(TranscriptStore(folder / "new" / "lavena.sqlite", true).meetings(1).size(), 0u);
+}
+
+TEST(ProgramTests, SaysWhyItCannotStart) {
+    const platform::TemporaryFolder folder;
+    platform::files::write(folder / "file", "");
+    const auto result =
+        platform::run(serverOn(folder / "file" / "x.sqlite"), "{\"id\":1,\"method\":\"ping\"}\n");
+    EXPECT_EQ(result.exit.code, 1);
+    EXPECT_EQ(result.output, "");
+    EXPECT_THAT(result.errors,
+                StartsWith("lavena-mcp: cannot open " + (folder / "file/x.sqlite").string() + ": "));
+}
+
+TEST(ProgramTests, SurvivesHostileLines) {
+    const platform::TemporaryFolder folder;
+    Client client(folder / "lavena.sqlite");
+    const std::string large(10'000'000, 'x');
+    const std::string refused[] = {
+        "\xff\xfe{}",
+        "{\"id\":1,\"method\":\"ping\",\"a\":\"\xc3\"}",
+        large,
+        std::string(1'000'000, '['),
+        std::string(1'000'000, '{'),
+        R"({"id":1e999,"method":"ping"})",
+        std::string("{\0}", 3),
+        "\"" + large,
+    };
+    for (const std::string& line : refused)
+        EXPECT_THAT(client.ask(line), HasSubstr("\"Parse error\"")) << line.substr(0, 40);
+    EXPECT_EQ(client.ask(R"({"id":-1e300,"method":"ping"})"),
+              R"({"id":-1e+300,"jsonrpc":"2.0","result":{}})");
+    EXPECT_EQ(client.ask(R"({"id":2,"method":"ping","params":")" + large + "\"}"),
+              R"({"id":2,"jsonrpc":"2.0","result":{}})");
+    EXPECT_THAT(
+        client.ask(
+            R"({"id":3,"method":"tools/call","params":{"name":"search_transcripts","arguments":{"query":")" +
+            large + "\"}}}"),
+        StartsWith("{\"id\":3,"));
+    EXPECT_EQ(client.end(), 0);
+}
+
+TEST(ProgramTests, FollowsAMeetingWhileItIsWritten) {
+    const platform::TemporaryFolder folder;
+    TranscriptStore store(folder / "lavena.sqlite");
+    for (int count = 1; count <= 1000; ++count) store.createMeeting("Spotkanie", {count * 1000.0});
+    std::atomic<bool> isOver = false;
+    std::thread writer([&] {
+        for (int second = 0; !isOver; ++second)
+            store.append({1000, second + 0.0, second + 1.0, Speaker::others, "słowo", {{"słowo", 0, 1}}});
+    });
+
+    Client client(folder / "lavena.sqlite");
+    EXPECT_THAT(client.ask(R"({"id":0,"method":"initialize","params":{"protocolVersion":"2025-06-18"}})"),
+                HasSubstr("2025-06-18"));
+    std::int64_t last = 0;
+    for (int asked = 0; asked < 200; ++asked) {
+        const std::string answer =
+            client.ask(R"({"id":1,"method":"tools/call","params":{"name":"get_transcript","arguments":)"
+                       R"({"after_segment_id":)" +
+                       std::to_string(last) + "}}}");
+        const JSONValue response = JSONValue::parse(answer);
+        const std::string text =
+            *response.find("result")->find("content")->arrayValue()->at(0).find("text")->stringValue();
+        ASSERT_THAT(text, StartsWith("Spotkanie id=1000: Spotkanie (start "));
+        const std::string mark = "Ostatnia wypowiedź: #";
+        if (const std::size_t at = text.find(mark); at != text.npos) {
+            ASSERT_THAT(text, HasSubstr("\n\n#" + std::to_string(last + 1) + " [")) << "nothing is skipped";
+            last = std::stoll(text.substr(at + mark.size()));
+        }
+    }
+    EXPECT_GT(last, 0);
+    isOver = true;
+    writer.join();
+    EXPECT_EQ(client.end(), 0);
+}
+
+} // namespace

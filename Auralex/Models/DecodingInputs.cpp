@@ -1,10 +1,13 @@
 #include "Auralex/Models/DecodingInputs.h"
 
+#include <algorithm>
+
 namespace auralex {
 
 void DecodingInputs::reset(int maxTokenContext) {
     cacheLength.set(0, 0);
-    for (int column = 0; column < maxTokenContext; ++column) {
+    const std::int64_t columns = std::min<std::int64_t>(maxTokenContext, kvCacheUpdateMask.count());
+    for (std::int64_t column = 0; column < columns; ++column) {
         decoderKeyPaddingMask.set(column, column == 0 ? 0 : -10'000);
         kvCacheUpdateMask.set(column, column == 0 ? 1 : 0);
     }

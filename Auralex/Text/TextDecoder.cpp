@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <numeric>
+#include <span>
 #include <utility>
 
 namespace auralex {
@@ -83,8 +84,38 @@ void debugCaches(const DecodingInputs& inputs) {
                                    inputs.kvCacheUpdateMask[i], inputs.decoderKeyPaddingMask[i], i));
 }
 
-float mean(const std::vector<float>& values) {
+float mean(std::span<const float> values) {
     return std::accumulate(values.begin(), values.end(), 0.0f) / static_cast<float>(values.size());
+}
+
+/// What a finished sequence says, from the start of its transcript to the end token.
+DecodingResult resultOf(std::span<const int> tokens, std::span<const float> logProbs,
+                        const DecodingOptions& options, const WhisperTokenizer& tokenizer) {
+    const SpecialTokens& special = tokenizer.specialTokens();
+    const auto end = std::find(tokens.begin(), tokens.end(), special.endToken);
+    if (end != tokens.end()) tokens = tokens.first(static_cast<std::size_t>(end - tokens.begin()) + 1);
+    logProbs = logProbs.first(tokens.size());
+
+    DecodingResult result;
+    result.tokens.assign(tokens.begin(), tokens.end());
+    for (std::size_t i = 0; i < tokens.size(); ++i) result.tokenLogProbs.emplace_back(tokens[i], logProbs[i]);
+    result.text = tokenizer.decode(result.tokens);
+    Logging::debug("Completed window:", result.text);
+    result.avgLogProb = mean(logProbs);
+    result.temperature = options.temperature;
+    result.compressionRatio = compressionRatio(textTokens(tokens, special.specialTokenBegin));
+
+    result.language = options.language.value_or(std::string(Constants::defaultLanguageCode));
+    float languageLogProb = 0;
+    const auto language = std::find_if(tokens.begin(), tokens.end(), [&](int token) {
+        return tokenizer.allLanguageTokens().contains(token);
+    });
+    if (!options.language && language != tokens.end()) {
+        result.language = trimmingSpecialTokenCharacters(tokenizer.decode({*language}));
+        languageLogProb = logProbs[language - tokens.begin()];
+    }
+    result.languageProbs = {{result.language, languageLogProb}};
+    return result;
 }
 
 /// The rows of the tokens from `first` on, of which those up to `written` were written in this decoding. No
@@ -264,46 +295,18 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
     measureLoop();
 
     sampler.finalize(tokens, logProbs);
-    // What stands before the start is earlier text.
-    auto first = std::find(tokens.begin(), tokens.end(), special.startOfTranscriptToken);
-    if (first == tokens.end()) first = tokens.begin();
-    auto last = std::find(first, tokens.end(), special.endToken);
-    if (last != tokens.end()) ++last;
-
-    DecodingResult result;
-    result.tokens.assign(first, last);
-    const auto firstLogProb = logProbs.begin() + (first - tokens.begin());
-    const std::vector<float> resultLogProbs(firstLogProb, firstLogProb + std::ssize(result.tokens));
-    for (std::size_t i = 0; i < result.tokens.size(); ++i)
-        result.tokenLogProbs.emplace_back(result.tokens[i], resultLogProbs[i]);
-    result.text = tokenizer->decode(result.tokens);
-    Logging::debug("Completed window:", result.text);
-
-    result.avgLogProb = mean(resultLogProbs);
-    result.compressionRatio = compressionRatio(textTokens(result.tokens, special.specialTokenBegin));
-    const auto* const greedy = dynamic_cast<const GreedyTokenSampler*>(&sampler);
-    result.temperature =
-        greedy ? tensyl::rounded(static_cast<float>(greedy->temperature), 3) : options.temperature;
+    const auto start = std::find(tokens.begin(), tokens.end(), special.startOfTranscriptToken);
+    const std::size_t first = start == tokens.end() ? 0 : static_cast<std::size_t>(start - tokens.begin());
+    DecodingResult result =
+        resultOf(std::span(tokens).subspan(first), std::span(logProbs).subspan(first), options, *tokenizer);
+    if (const auto* const greedy = dynamic_cast<const GreedyTokenSampler*>(&sampler))
+        result.temperature = tensyl::rounded(static_cast<float>(greedy->temperature), 3);
     result.fallback = DecodingFallback::judge(options, isFirstTokenLogProbTooLow, result.noSpeechProb,
                                               result.compressionRatio, result.avgLogProb);
-
-    result.language = Constants::defaultLanguageCode;
-    float languageLogProb = 0;
-    const auto& languages = tokenizer->allLanguageTokens();
-    if (options.language) {
-        result.language = *options.language;
-    } else if (const auto token = std::find_if(result.tokens.begin(), result.tokens.end(),
-                                               [&](int id) { return languages.contains(id); });
-               token != result.tokens.end()) {
-        result.language = trimmingSpecialTokenCharacters(tokenizer->decode({*token}));
-        languageLogProb = resultLogProbs[token - result.tokens.begin()];
-    }
-    result.languageProbs = {{result.language, languageLogProb}};
-
     result.cache = DecodingCache{.keyCache = inputs.keyCache, .valueCache = inputs.valueCache};
     if (alignedRows > 0)
-        result.cache->alignmentWeights =
-            alignmentOf(inputs.alignmentWeights, first - tokens.begin(), alignedRows, std::ssize(tokens));
+        result.cache->alignmentWeights = alignmentOf(
+            inputs.alignmentWeights, static_cast<std::int64_t>(first), alignedRows, std::ssize(tokens));
     result.timings = timings;
     return result;
 }

@@ -65,7 +65,8 @@ private:
 class Encoder : public AudioEncoding {
 public:
     std::optional<std::int64_t> embedSize() const override { return 128; }
-    std::optional<AudioEncoderOutputType> encodeFeatures(const FeatureExtractorOutputType& features) override {
+    std::optional<AudioEncoderOutputType>
+    encodeFeatures(const FeatureExtractorOutputType& features) override {
         return AudioEncoderOutput(model_.prediction(AudioEncoderInput(*features.multiArrayValue())))
             .encoder_output_embeds();
     }
@@ -80,8 +81,8 @@ struct SpeechMini {
     std::shared_ptr<Mel> featureExtractor = std::make_shared<Mel>();
     std::shared_ptr<Encoder> audioEncoder = std::make_shared<Encoder>();
     std::shared_ptr<TextDecoder> textDecoder = std::make_shared<TextDecoder>();
-    std::shared_ptr<WhisperTokenizer> tokenizer = std::make_shared<WhisperTokenizerWrapper>(
-        tensyl::AutoTokenizerWrapper::fromModelFolder(speechMini));
+    std::shared_ptr<WhisperTokenizer> tokenizer =
+        std::make_shared<WhisperTokenizerWrapper>(tensyl::AutoTokenizerWrapper::fromModelFolder(speechMini));
 
     SpeechMini() {
         textDecoder->loadModel(speechMini / "TextDecoder.mlmodelc", platform::MLComputeUnits::all);

@@ -15,7 +15,8 @@ TEST(TranscribeTaskTest, RecognisesTheRecordings) {
     for (const auto& [recording, entry] : *expected.object()) {
         SCOPED_TRACE(recording);
         const Json& decoded = *entry.find("decoded");
-        const auto result = SpeechMini::shared().task().run(samplesOf(recording), DecodingOptions{.detectLanguage = true, .skipSpecialTokens = true});
+        const auto result = SpeechMini::shared().task().run(
+            samplesOf(recording), DecodingOptions{.detectLanguage = true, .skipSpecialTokens = true});
         EXPECT_EQ(result->text.get(), *decoded.find("text")->string());
         EXPECT_EQ(result->language.get(), *decoded.find("language")->string());
         const auto segments = result->segments.get();

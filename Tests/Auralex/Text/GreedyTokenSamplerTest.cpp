@@ -1,0 +1,63 @@
+#include "Auralex/Text/GreedyTokenSampler.h"
+
+#include "Auralex/Models/WhisperError.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <map>
+
+using namespace auralex;
+using testing::ElementsAre;
+using testing::FloatNear;
+
+namespace {
+
+constexpr int endToken = 40'000, vocabulary = 51'865;
+
+platform::MLMultiArray logitsWith(const std::map<int, float>& scores, float others) {
+    const platform::MLMultiArray logits({1, 1, vocabulary}, platform::MLMultiArrayDataType::float16);
+    logits.fill(others);
+    for (const auto& [token, score] : scores) logits.set(token, score);
+    return logits;
+}
+
+} // namespace
+
+TEST(GreedyTokenSamplerTest, TakesTheLikeliestToken) {
+    GreedyTokenSampler sampler(0, endToken, {});
+    const auto sampled = sampler.update({}, logitsWith({{7, 3}, {endToken, 4}, {50'000, 4}}, -INFINITY), {});
+    EXPECT_EQ(sampled.token, endToken);
+    EXPECT_TRUE(sampled.completed);
+    EXPECT_NEAR(sampled.logProb, 4 - std::log(std::exp(3) + 2 * std::exp(4)), 1e-5);
+    EXPECT_THROW(sampler.update({}, logitsWith({}, -INFINITY), {}), WhisperError);
+}
+
+TEST(GreedyTokenSamplerTest, DrawsFromTheLikeliestByTheirProbabilities) {
+    // At temperature 0.5 a score of 1 more makes a token e^2 times as likely.
+    GreedyTokenSampler sampler(static_cast<platform::Float16>(0.5f), endToken, {.topK = 2});
+    const auto logits = logitsWith({{30, 10}, {20, 11}, {50'000, 9}}, -20);
+    std::map<int, int> drawn;
+    constexpr int draws = 2000;
+    for (int i = 0; i < draws; ++i) {
+        const auto sampled = sampler.update({}, logits, {});
+        ++drawn[sampled.token];
+        const double all = std::exp(0) + std::exp(-2) + std::exp(-4);
+        EXPECT_NEAR(sampled.logProb, (sampled.token == 20 ? 0 : -2) - std::log(all), 1e-3);
+    }
+    EXPECT_EQ(drawn.size(), 2) << "only two are to choose from";
+    // Expected 88 %; five standard deviations away.
+    EXPECT_NEAR(drawn[20] / double(draws), 1 / (1 + std::exp(-2)), 0.037);
+}
+
+TEST(GreedyTokenSamplerTest, ClosesASequenceOnce) {
+    GreedyTokenSampler sampler(0, endToken, {});
+    std::vector<int> tokens;
+    std::vector<float> logProbs;
+    for (int i = 0; i < 2; ++i) {
+        sampler.finalize(tokens, logProbs);
+        EXPECT_THAT(tokens, ElementsAre(endToken));
+        EXPECT_THAT(logProbs, ElementsAre(0));
+    }
+}

@@ -1,14 +1,99 @@
-#include "Tests/Auralex/Text/SpeechMini.h"
+#include "Auralex/Text/TranscribeTask.h"
 
+#include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/GreedyTokenSampler.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/Auralex/Text/ScriptedDecoder.h"
+#include "Tests/Auralex/Text/SpeechMini.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 using namespace auralex;
 using namespace auralex::test;
 using platform::Json;
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pair;
+using Tokens = std::vector<int>;
+
+namespace {
+
+std::shared_ptr<WhisperTokenizer> tokenizer() { return SpeechMini::shared().tokenizer; }
+int timeToken(int place) { return tokenizer()->specialTokens().timeTokenBegin + place; }
+
+struct NoFeatures : FeatureExtracting {
+    std::optional<std::int64_t> melCount() const override { return 1; }
+    std::optional<std::int64_t> windowSamples() const override { return std::nullopt; }
+    std::optional<FeatureExtractorOutputType>
+    logMelSpectrogram(const AudioProcessorOutputType& audio) override {
+        return audio;
+    }
+};
+
+struct NoEncoder : AudioEncoding {
+    std::optional<std::int64_t> embedSize() const override { return 2; }
+    std::optional<AudioEncoderOutputType> encodeFeatures(const FeatureExtractorOutputType&) override {
+        return scriptedWindow();
+    }
+};
+
+/// Notes how each attempt begins.
+struct ObservedDecoder : TextDecoder {
+    DecodingResult decodeText(const AudioEncoderOutputType& window, DecodingInputs& inputs,
+                              TokenSampling& sampler, const DecodingOptions& options,
+                              const TranscriptionCallback& callback) override {
+        temperatures.push_back(static_cast<float>(dynamic_cast<GreedyTokenSampler&>(sampler).temperature));
+        const auto mask = inputs.kvCacheUpdateMask.toInts();
+        isFresh = isFresh && mask.front() == 1 && std::count(mask.begin(), mask.end(), 1) == 1;
+        return TextDecoder::decodeText(window, inputs, sampler, options, callback);
+    }
+    std::vector<float> temperatures;
+    bool isFresh = true;
+};
+
+/// Notes the windows: first sample and length.
+struct ObservedTask : TranscribeTask {
+    using TranscribeTask::TranscribeTask;
+    void windowPreprocess(const AudioProcessorOutputType&, std::int64_t seek, std::int64_t size) override {
+        windows.emplace_back(seek, size);
+    }
+    std::vector<TranscriptionSegment> windowPostProcess(std::int64_t, std::int64_t,
+                                                        std::vector<TranscriptionSegment> segments) override {
+        for (auto& segment : segments) segment.text += "!";
+        return segments;
+    }
+    std::vector<std::pair<std::int64_t, std::int64_t>> windows;
+};
+
+ObservedTask scriptedTask(std::shared_ptr<TextDecoding> decoder) {
+    return {TranscriptionTimings(),
+            std::nullopt,
+            std::make_shared<Samples>(),
+            std::make_shared<NoEncoder>(),
+            std::make_shared<NoFeatures>(),
+            std::make_shared<SegmentSeeker>(),
+            std::move(decoder),
+            tokenizer()};
+}
+
+/// Says these tokens in every window, behind the forced prompt of four.
+Script saying(Tokens tokens, float score = 20) {
+    return [=](int position, int) {
+        const auto next = static_cast<std::size_t>(std::max(position - 3, 0));
+        return Step{next < tokens.size() ? tokens[next] : tokenizer()->specialTokens().endToken, score};
+    };
+}
+
+std::vector<float> silence(double seconds) {
+    return std::vector<float>(static_cast<std::size_t>(seconds * 16'000));
+}
+
+} // namespace
 
 TEST(TranscribeTaskTest, RecognisesTheRecordings) {
     const Json expected = Json::parse(platform::files::read(speechMini / "speech" / "expected.json"));
@@ -28,4 +113,126 @@ TEST(TranscribeTaskTest, RecognisesTheRecordings) {
             EXPECT_NEAR(segments[i].end, *wanted[i].find("end")->number(), 0.1);
         }
     }
+}
+
+TEST(TranscribeTaskTest, TimesTheWordsOfARecording) {
+    // With a vocabulary in front, the words keep their times.
+    for (const auto& vocabulary :
+         {std::optional<Tokens>(), std::optional(Tokens{354, 540, 482, 380, 610, 13})}) {
+        const auto result = SpeechMini::shared().task().run(
+            samplesOf("en-three.wav"), DecodingOptions{.wordTimestamps = true, .promptTokens = vocabulary});
+        std::vector<std::pair<std::string, float>> ends;
+        for (const auto& word : result->allWords())
+            for (const char* text : {" interview", " Maria", " tomorrow.", " email."})
+                if (word.word == text) ends.emplace_back(text, word.end);
+        EXPECT_THAT(ends, ElementsAre(Pair(" interview", FloatNear(1.1f, 0.15f)),
+                                      Pair(" Maria", FloatNear(4.42f, 0.4f)),
+                                      Pair(" tomorrow.", FloatNear(6.68f, 0.15f)),
+                                      Pair(" email.", FloatNear(9.87f, 0.15f))));
+    }
+}
+
+TEST(TranscribeTaskTest, EveryWindowMovesOn) {
+    const struct {
+        const char* why;
+        Tokens said;
+        std::optional<std::int64_t> maxWindowSeek;
+        std::vector<std::pair<std::int64_t, std::int64_t>> windows;
+    } cases[] = {
+        {"the next window begins with the last timestamp",
+         {40, timeToken(1000), timeToken(1000)},
+         {},
+         {{0, 480'000}, {320'000, 400'000}, {640'000, 80'000}}},
+        {"a window that ends where it began", {timeToken(0)}, {}, {{0, 480'000}, {480'000, 240'000}}},
+        {"a limit",
+         {40, timeToken(1000), timeToken(1000)},
+         300'000,
+         {{0, 480'000}, {300'000, 420'000}, {600'000, 120'000}}},
+        {"a limit of nothing", {40, timeToken(1000), timeToken(1000)}, 0, {{0, 480'000}, {480'000, 240'000}}},
+    };
+    for (const auto& [why, said, maxWindowSeek, windows] : cases) {
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying(said)));
+        task.run(silence(45), DecodingOptions{.maxWindowSeek = maxWindowSeek});
+        EXPECT_EQ(task.windows, windows) << why;
+        EXPECT_EQ(task.progress.fractionCompleted(), 1);
+    }
+}
+
+TEST(TranscribeTaskTest, TranscribesTheClipsWithinTheAudio) {
+    const auto windows = [](std::vector<float> clips, double seconds) {
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying({40})));
+        const auto result = task.run(silence(seconds), DecodingOptions{.clipTimestamps = std::move(clips)});
+        EXPECT_EQ(result->segments.get().size(), task.windows.size());
+        return task.windows;
+    };
+    EXPECT_THAT(windows({}, 1), ElementsAre()) << "not longer than the end in which no window begins";
+    EXPECT_THAT(windows({1, 3, 4, 4.5f, 10}, 12), ElementsAre(Pair(16'000, 32'000), Pair(160'000, 32'000)));
+    EXPECT_THAT(windows({-5, 3, 20, 30, 8, 1e30f}, 10), ElementsAre(Pair(0, 48'000), Pair(128'000, 32'000)));
+}
+
+TEST(TranscribeTaskTest, TriesAgainAtHigherTemperatures) {
+    // All tokens are nearly as likely.
+    const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), saying({40}, 0.1f));
+    auto task = scriptedTask(decoder);
+    const auto result = task.run(silence(5), DecodingOptions{});
+    EXPECT_THAT(decoder->temperatures,
+                ElementsAre(0, 0.199951171875, 0.39990234375, 0.599609375, 0.7998046875, 1));
+    EXPECT_TRUE(decoder->isFresh);
+    EXPECT_EQ(result->segments.get().front().temperature, 1) << "the last attempt counts, good or not";
+    EXPECT_EQ(result->timings.get().totalDecodingFallbacks, 5);
+
+    const auto sure = scriptedDecoder<ObservedDecoder>(tokenizer(), saying({40}));
+    scriptedTask(sure).run(silence(5), DecodingOptions{});
+    EXPECT_THAT(sure->temperatures, ElementsAre(0));
+}
+
+TEST(TranscribeTaskTest, ASilentWindowLeavesNothingBehind) {
+    const auto decoder = scriptedDecoder<ObservedDecoder>(tokenizer(), saying({40}));
+    auto task = scriptedTask(decoder);
+    task.segmentDiscoveryCallback = [](const auto&) { FAIL() << "there is nothing to discover"; };
+    // Below every probability of silence, so that all windows count as silent.
+    const auto result =
+        task.run(silence(40), DecodingOptions{.logProbThreshold = std::nullopt, .noSpeechThreshold = -1});
+    EXPECT_TRUE(result->segments.get().empty());
+    EXPECT_EQ(task.windows.size(), 2);
+    EXPECT_TRUE(decoder->isFresh);
+}
+
+TEST(TranscribeTaskTest, TellsWhatItFinds) {
+    auto task = scriptedTask(scriptedDecoder(tokenizer(), saying({40})));
+    std::vector<std::string> discovered;
+    task.segmentDiscoveryCallback = [&](const auto& segments) {
+        for (const auto& segment : segments) discovered.push_back(segment.text);
+    };
+    auto windowIds = std::make_shared<std::vector<std::int64_t>>();
+    auto lock = std::make_shared<std::mutex>();
+    const auto result =
+        task.run(silence(40), DecodingOptions{.skipSpecialTokens = true}, [=](const auto& progress) {
+            std::lock_guard guard(*lock);
+            if (windowIds->empty() || windowIds->back() != progress.windowId)
+                windowIds->push_back(progress.windowId);
+            return std::nullopt;
+        });
+    const std::string said = tokenizer()->decode({40});
+    EXPECT_THAT(discovered, ElementsAre(said + "!", said + "!"));
+    EXPECT_EQ(result->segments.get().back().text, said + "!");
+    EXPECT_EQ(result->segments.get().back().id, 1);
+    EXPECT_EQ(result->text.get(), said + said);
+    platform::waitForAllTasks();
+    std::sort(windowIds->begin(), windowIds->end());
+    EXPECT_EQ(windowIds->front(), 0);
+    EXPECT_EQ(windowIds->back(), 1);
+}
+
+TEST(TranscribeTaskTest, EndsWhenItsTaskIsCancelled) {
+    std::atomic<bool> hasBegun = false;
+    const auto decoder = scriptedDecoder(tokenizer(), [&](int, int) {
+        hasBegun = true;
+        platform::sleepSeconds(0.001);
+        return Step{40};
+    });
+    const platform::Task<> task([&] { scriptedTask(decoder).run(silence(3600), std::nullopt); });
+    while (!hasBegun) platform::sleepSeconds(0.001);
+    task.cancel();
+    EXPECT_THROW(task.value(), platform::CancellationError);
 }

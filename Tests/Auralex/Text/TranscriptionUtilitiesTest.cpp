@@ -1,0 +1,107 @@
+#include "Auralex/Text/TranscriptionUtilities.h"
+
+#include "Auralex/Text/TextUtilities.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+using namespace auralex;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+std::vector<WordTiming> words(const std::vector<std::string>& texts, float start = 0) {
+    std::vector<WordTiming> result;
+    for (const auto& text : texts) result.push_back({.word = text, .start = start});
+    return result;
+}
+
+std::shared_ptr<TranscriptionResult> result(std::string text, std::size_t segments, std::string language,
+                                            const TranscriptionTimings& timings = {}) {
+    return std::make_shared<TranscriptionResult>(std::move(text), std::vector<TranscriptionSegment>(segments),
+                                                 std::move(language), timings, 3.0f);
+}
+
+} // namespace
+
+TEST(TranscriptionUtilitiesTest, MovesSegmentsWithTheirWords) {
+    const TranscriptionSegment segment{
+        .id = 3, .seek = 100, .start = 1, .end = 2, .words = words({"a"}, 1.5f)};
+    const auto later = TranscriptionUtilities::updateSegmentTimings(segment, 30.0f);
+    EXPECT_EQ(later.id, 3);
+    EXPECT_EQ(later.seek, 480'100);
+    EXPECT_EQ(later.start, 31);
+    EXPECT_EQ(later.end, 32);
+    EXPECT_EQ(later.words->front().start, 31.5f);
+    // In single precision a chunk's start in seconds doesn't always lead back to the same sample.
+    EXPECT_EQ(TranscriptionUtilities::updateSegmentTimings(segment, 251 / 16'000.0f).seek, 350);
+    EXPECT_EQ(TranscriptionUtilities::updateSegmentTimingsBySamples(segment, 251).seek, 351);
+}
+
+TEST(TranscriptionUtilitiesTest, MergesResults) {
+    const auto merge = TranscriptionUtilities::mergeTranscriptionResults;
+    const auto merged = merge({nullptr, result("Dzień", 3, "pl"), result("dobry", 2, "en")}, std::nullopt);
+    EXPECT_EQ(merged->text.get(), " Dzień dobry");
+    EXPECT_EQ(merged->language.get(), "pl");
+    EXPECT_EQ(merged->seekTime.get(), std::nullopt);
+    std::vector<std::int64_t> ids;
+    for (const auto& segment : merged->segments.get()) ids.push_back(segment.id);
+    EXPECT_THAT(ids, ElementsAre(0, 1, 2, 1, 2));
+    EXPECT_EQ(merge({result("Hello", 1, "en")}, words({" so", " far"}))->text.get(), " so far");
+
+    const auto nothing = merge({nullptr, nullptr}, std::nullopt);
+    EXPECT_EQ(nothing->text.get(), " ");
+    EXPECT_EQ(nothing->language.get(), "en");
+    EXPECT_EQ(nothing->timings.get(),
+              (TranscriptionTimings{.pipelineStart = 0, .firstTokenTime = 0, .inputAudioSeconds = 0}));
+}
+
+TEST(TranscriptionUtilitiesTest, PartsThatRanAtOnceTookNoLongerThanTheirSpan) {
+    for (const auto& [secondStart, expected] : {std::pair{12.0, 7.0}, {20.0, 10.0}}) {
+        const auto merged = TranscriptionUtilities::mergeTranscriptionResults(
+            {result("", 0, "en",
+                    {.pipelineStart = secondStart, .modelLoading = 3, .logmels = 1, .fullPipeline = 5}),
+             result("", 0, "en",
+                    {.pipelineStart = 10,
+                     .modelLoading = 2,
+                     .encoderSpecializationTime = 1,
+                     .logmels = 1,
+                     .fullPipeline = 5})});
+        const auto timings = merged->timings.get();
+        EXPECT_EQ(timings.pipelineStart, 10);
+        EXPECT_EQ(timings.fullPipeline, expected);
+        EXPECT_EQ(timings.modelLoading, 3);
+        EXPECT_EQ(timings.encoderSpecializationTime, 0);
+        EXPECT_EQ(timings.logmels, 2);
+    }
+}
+
+TEST(TranscriptionUtilitiesTest, WordsAgreeWhateverTheirCaseAndMarks) {
+    const auto before = words({" Hello,", " it's", " twenty-one", " miles"}, 1);
+    const auto now = words({" hello", " its", " Twenty one", " Meters", " away"}, 2);
+    const auto common = TranscriptionUtilities::findLongestCommonPrefix(before, now);
+    EXPECT_EQ(common, words({" hello", " its", " Twenty one"}, 2));
+    EXPECT_EQ(TranscriptionUtilities::findLongestDifferentSuffix(before, now),
+              words({" Meters", " away"}, 2));
+    EXPECT_EQ(TranscriptionUtilities::findLongestDifferentSuffix({}, now), now);
+    EXPECT_THAT(TranscriptionUtilities::findLongestCommonPrefix({}, {}), IsEmpty());
+    EXPECT_EQ(TextUtilities::normalized("Hello-World,  Again!"), "hello world again");
+}
+
+TEST(TranscriptionUtilitiesTest, FormatsSegmentsAsLines) {
+    const std::vector<TranscriptionSegment> segments = {{.start = 1.5f, .end = 2.25f, .text = " So."}};
+    EXPECT_THAT(TranscriptionUtilities::formatSegments(segments), ElementsAre("[1.50 --> 2.25]  So."));
+    EXPECT_THAT(TranscriptionUtilities::formatSegments(segments, false), ElementsAre(" So."));
+}
+
+TEST(TextUtilitiesTest, RepetitionCompressesWell) {
+    std::vector<int> distinct;
+    for (int i = 0; i < 100; ++i) distinct.push_back(i * 7919 % 50'000);
+    EXPECT_LT(TextUtilities::compressionRatio(distinct), 2.4f);
+    EXPECT_GT(TextUtilities::compressionRatio(std::vector<int>(100, 1000)), 10);
+    EXPECT_EQ(TextUtilities::compressionRatio(std::vector<int>()), 0) << "silence doesn't repeat itself";
+    EXPECT_EQ(TextUtilities::compressionRatio(""), INFINITY);
+}

@@ -104,11 +104,13 @@ std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) co
 
 void PreTrainedTokenizer::fuseUnknown(std::vector<std::string>& tokens) const {
     if (!model_->fuseUnknownTokens()) return;
-    bool afterUnknown = false;
-    std::erase_if(tokens, [&](const std::string& token) {
-        const bool unknown = model_->convertTokenToId(token) == model_->unknownTokenId();
-        return std::exchange(afterUnknown, unknown) && unknown;
+    const auto isUnknown = [&](const std::string& token) {
+        return model_->convertTokenToId(token) == model_->unknownTokenId();
+    };
+    const auto end = std::unique(tokens.begin(), tokens.end(), [&](const auto& previous, const auto& token) {
+        return isUnknown(token) && isUnknown(previous);
     });
+    tokens.erase(end, tokens.end());
 }
 
 std::vector<int> PreTrainedTokenizer::encode(std::string_view text, bool addSpecialTokens) const {

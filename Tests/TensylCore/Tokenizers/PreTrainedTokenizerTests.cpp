@@ -9,6 +9,7 @@
 using namespace tensyl;
 using testing::ElementsAre;
 using Ids = std::vector<int>;
+using namespace std::string_literals;
 
 namespace {
 
@@ -131,4 +132,7 @@ TEST(PreTrainedTokenizer, AgreesWithTheSpeechModelsRecordings) {
             ++compared;
         }
     EXPECT_GT(compared, 10);
+    const std::string text =
+        "Zażółć e\u0301 gęślą\r\n\t jaźń 👩‍💻 <|0.02|> 中文\u00A0\u0000"s;
+    EXPECT_EQ(tokenizer.decode(tokenizer.encode(text, false)), text);
 }

@@ -372,37 +372,27 @@ MLMultiArray OfflineEmbeddingExtractor::prepareWeightsInput(std::span<const floa
 
 std::vector<MLMultiArray>
 OfflineEmbeddingExtractor::runFbankBatch(std::span<const MLMultiArray> audioArrays) const {
-    std::vector<platform::MLModel::Features> inputs;
-    for (const MLMultiArray& audio : audioArrays)
-        inputs.push_back(std::make_shared<platform::MLDictionaryFeatureProvider>(
-            std::map<std::string, platform::MLFeatureValue>{{"audio", audio}}));
-    const auto outputs = fbankModel_.predictions(inputs);
-    if (outputs.size() != inputs.size())
-        fail(fmt::format("FBANK batch produced {} outputs for {} inputs", outputs.size(), inputs.size()));
-
     std::vector<MLMultiArray> features;
-    for (std::size_t i = 0; i < outputs.size(); ++i) {
-        const auto array = outputs[i]->multiArray("fbank_features");
-        if (!array) fail(fmt::format("FBANK model missing fbank_features output at batch index {}", i));
-        SilenceAwareFbank::recenterOnSignal(*array, audioArrays[i]);
+    for (const MLMultiArray& audio : audioArrays) {
+        platform::checkCancellation();
+        const auto output = fbankModel_.prediction(platform::MLDictionaryFeatureProvider({{"audio", audio}}));
+        const auto array = output->multiArray("fbank_features");
+        if (!array)
+            fail(fmt::format("FBANK model missing fbank_features output at batch index {}", features.size()));
+        SilenceAwareFbank::recenterOnSignal(*array, audio);
         features.push_back(*array);
     }
     return features;
 }
 
+/// One after the other: what the network makes of a window's features it then keeps for the next speaker.
 std::vector<std::vector<float>>
-OfflineEmbeddingExtractor::runEmbeddingBatch(std::span<const Listening> listenings) const {
-    std::vector<platform::MLModel::Features> inputs;
-    for (const Listening& listening : listenings)
-        inputs.push_back(std::make_shared<platform::MLDictionaryFeatureProvider>(
-            std::map<std::string, platform::MLFeatureValue>{{"fbank_features", listening.features},
-                                                            {"weights", listening.weights}}));
-    const auto outputs = embeddingModel_.predictions(inputs);
-    if (outputs.size() != inputs.size())
-        fail(fmt::format("Embedding batch produced {} outputs for {} inputs", outputs.size(), inputs.size()));
-
+OfflineEmbeddingExtractor::runEmbeddingBatch(std::span<const Listening> inputs) const {
     std::vector<std::vector<float>> embeddings;
-    for (const auto& output : outputs) {
+    for (const Listening& input : inputs) {
+        platform::checkCancellation();
+        const auto output = embeddingModel_.prediction(platform::MLDictionaryFeatureProvider(
+            {{"fbank_features", input.features}, {"weights", input.weights}}));
         const auto array = output->multiArray("embedding");
         if (!array) fail("Embedding model missing embedding output");
         embeddings.push_back(array->toFloats());

@@ -58,8 +58,13 @@ FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hard
         std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
     for (std::size_t window = 0; window < windows; ++window) {
         const Matrix<float>& weights = segmentation.speakerWeights[window];
-        const std::size_t assigned =
-            window < hardClusters.rows() ? std::min(hardClusters.columns(), weights.columns()) : 0;
+        // Two local speakers of one window can be the same person: the more active one counts.
+        std::map<int, std::vector<std::size_t>> localsOfCluster;
+        if (window < hardClusters.rows())
+            for (std::size_t local = 0; local < std::min(hardClusters.columns(), weights.columns()); ++local)
+                if (const int cluster = hardClusters(window, local); cluster >= 0 && cluster < clusters)
+                    localsOfCluster[cluster].push_back(local);
+
         for (std::size_t frame = 0; frame < weights.rows(); ++frame) {
             const double place = std::round((offset(window) + duration * double(frame)) / duration);
             const auto target = std::size_t(std::clamp(place, 0.0, double(grid.frames() - 1)));
@@ -67,18 +72,10 @@ FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hard
             grid.windowCount[target] += 1;
             for (float weight : row) grid.speakerSum[target] += weight;
 
-            // Two local speakers of one window can be the same person: the more active one counts.
-            for (std::size_t local = 0; local < assigned; ++local) {
-                const int cluster = hardClusters(window, local);
-                if (cluster < 0 || cluster >= clusters) continue;
-                float activity = row[local];
-                bool counted = false;
-                for (std::size_t other = 0; other < assigned; ++other) {
-                    if (hardClusters(window, other) != cluster) continue;
-                    counted |= other < local;
-                    activity = std::max(activity, row[other]);
-                }
-                if (counted || !(activity > 0)) continue;
+            for (const auto& [cluster, locals] : localsOfCluster) {
+                float activity = 0;
+                for (std::size_t local : locals) activity = std::max(activity, row[local]);
+                if (!(activity > 0)) continue;
                 grid.activationSums(target, cluster) += activity;
                 grid.activationCounts(target, cluster) += 1;
             }

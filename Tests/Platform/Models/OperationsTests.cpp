@@ -1,0 +1,516 @@
+#include "Platform/Models/MLModel.h"
+#include "Tests/Platform/Models/ModelFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+#include <string>
+#include <vector>
+
+using platform::MLDictionaryFeatureProvider;
+using platform::MLFeatureValue;
+using platform::MLModel;
+using platform::MLMultiArray;
+
+// Each operation against values that were worked out with NumPy or by hand.
+
+namespace {
+
+/// "x fp32 [2, 3] 1 2 3 4 5 6", of a result without the name.
+struct Tensor {
+    std::string name, element, dimensions;
+    MLMultiArray::Shape shape;
+    std::vector<float> elements;
+
+    std::string type() const { return "tensor<" + element + ", " + dimensions + ">"; }
+    std::string constant() const {
+        std::string text = type() + "([";
+        for (const float value : elements) {
+            if (text.back() != '[') text += ", ";
+            if (element == "bool")
+                text += value != 0 ? "true" : "false";
+            else if (std::isinf(value))
+                text += value < 0 ? "-inf" : "inf";
+            else
+                text += element == "int32" ? std::to_string(static_cast<int>(value))
+                                           : (std::ostringstream() << value).str();
+        }
+        return text + "])";
+    }
+};
+
+std::vector<Tensor> tensors(const std::string& text, bool areNamed) {
+    std::vector<Tensor> result;
+    std::istringstream all(text);
+    for (std::string part; std::getline(all, part, ';');) {
+        Tensor tensor;
+        std::istringstream words(part);
+        if (areNamed) words >> tensor.name;
+        words >> tensor.element >> std::ws;
+        std::getline(words, tensor.dimensions, ']');
+        tensor.dimensions += ']';
+        std::istringstream sizes(tensor.dimensions.substr(1));
+        for (std::int64_t size; sizes >> size; sizes.ignore(2)) tensor.shape.push_back(size);
+        for (std::string value; words >> value;) tensor.elements.push_back(std::stof(value));
+        result.push_back(std::move(tensor));
+    }
+    return result;
+}
+
+enum class Inputs { given, constant, givenForUnknownResults };
+
+void expect(const char* operation, const std::vector<Tensor>& inputs, const std::vector<Tensor>& results,
+            Inputs kind) {
+    std::string parameters, constants, declared, names;
+    std::map<std::string, MLFeatureValue> features;
+    for (const Tensor& input : inputs) {
+        if (kind == Inputs::constant) {
+            constants += input.type() + ' ' + input.name + " = const()[val = " + input.constant() + "];\n";
+            continue;
+        }
+        parameters += (parameters.empty() ? "" : ", ") + input.type() + ' ' + input.name;
+        features.emplace(input.name, MLMultiArray::ofFloats(input.shape, input.elements));
+    }
+    for (const Tensor& result : results) {
+        const std::string name = "r" + std::to_string(&result - results.data());
+        std::string type = result.type();
+        if (kind == Inputs::givenForUnknownResults && !result.shape.empty()) {
+            type = "tensor<" + result.element + ", [?";
+            for (std::size_t i = 1; i < result.shape.size(); ++i) type += ", ?";
+            type += "]>";
+        }
+        declared += (declared.empty() ? "" : ", ") + type + ' ' + name;
+        names += (names.empty() ? "" : ", ") + name;
+    }
+    const ModelFolder folder("func main<ios17>(" + parameters + ") {\n" + constants + declared + " = " +
+                             operation + ";\n} -> (" + names + ");");
+    const auto output = MLModel(folder.path()).prediction(MLDictionaryFeatureProvider(features));
+    for (std::size_t i = 0; i < results.size(); ++i) {
+        const auto found = output->multiArray("r" + std::to_string(i));
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->shape(), results[i].shape);
+        EXPECT_EQ(found->dataType(), results[i].element == "fp32" ? platform::MLMultiArrayDataType::float32
+                                                                  : platform::MLMultiArrayDataType::int32);
+        const std::vector<float> elements = found->toFloats();
+        ASSERT_EQ(elements.size(), results[i].elements.size());
+        for (std::size_t j = 0; j < elements.size(); ++j) {
+            const float expected = results[i].elements[j];
+            if (elements[j] == expected) continue; // infinities are
+            EXPECT_NEAR(elements[j], expected, 1e-6 + 4e-6 * std::fabs(expected)) << "element " << j;
+        }
+    }
+}
+
+struct Row {
+    const char *operation, *inputs, *results;
+};
+
+/// Inputs known only to a prediction, constants worked out at load, and results of unknown shape take
+/// different ways.
+void expectAll(const std::vector<Row>& rows) {
+    for (const Row& row : rows)
+        for (const Inputs kind : {Inputs::given, Inputs::constant, Inputs::givenForUnknownResults}) {
+            SCOPED_TRACE(std::string(row.operation) + (kind == Inputs::given      ? ""
+                                                       : kind == Inputs::constant ? " of constants"
+                                                                                  : " with unknown shape"));
+            try {
+                expect(row.operation, tensors(row.inputs, true), tensors(row.results, false), kind);
+            } catch (const std::exception& error) {
+                ADD_FAILURE() << error.what();
+            }
+        }
+}
+
+} // namespace
+
+TEST(Operations, Elementwise) {
+    expectAll({
+        {"abs(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] 2.5 1 0.5 0 0.5 3"},
+        {"ceil(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] -2 -1 0 0 1 3"},
+        {"floor(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] -3 -1 -1 0 0 3"},
+        {"round(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] -2 -1 0 0 0 3"},
+        {"sign(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] -1 -1 -1 0 1 1"},
+        {"square(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] 6.25 1 0.25 0 0.25 9"},
+        {"cos(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.8011436 0.5403023 0.8775826 1 0.8775826 -0.9899925"},
+        {"sin(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.5984721 -0.841471 -0.4794255 0 0.4794255 0.14112"},
+        {"exp(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] 0.082085 0.3678794 0.6065307 1 1.648721 20.08554"},
+        {"exp2(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] 0.1767767 0.5 0.7071068 1 1.414214 8"},
+        {"tanh(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.9866143 -0.7615942 -0.4621172 0 0.4621172 0.9950548"},
+        {"erf(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.999593 -0.8427008 -0.5204999 0 0.5204999 0.9999779"},
+        {"abs(x = x)", "x int32 [4] -7 -3 0 4", "int32 [4] 7 3 0 4"},
+        {"sign(x = x)", "x int32 [4] -7 -3 0 4", "int32 [4] -1 -1 0 1"},
+        {"square(x = x)", "x int32 [4] -7 -3 0 4", "int32 [4] 49 9 0 16"},
+        {"identity(x = x)", "x int32 [4] -7 -3 0 4", "int32 [4] -7 -3 0 4"},
+        {"sqrt(x = x)", "x fp32 [3] 0.25 1 9", "fp32 [3] 0.5 1 3"},
+        {"log(x = x)", "x fp32 [3] 0.25 1 1000", "fp32 [3] -1.386294 0 6.907755"},
+        {"log(epsilon = fp32(0.5), x = x)", "x fp32 [2] 0 0.5", "fp32 [2] -0.6931472 0"},
+        {"rsqrt(epsilon = fp32(0), x = x)", "x fp32 [3] 0.25 1 9", "fp32 [3] 2 1 0.3333333"},
+        {"rsqrt(epsilon = fp32(7), x = x)", "x fp32 [3] 0.25 1 9", "fp32 [3] 0.3713907 0.3535534 0.25"},
+        {"inverse(epsilon = fp32(1), x = x)", "x fp32 [3] 0.25 1 9", "fp32 [3] 0.8 0.5 0.1"},
+        {"threshold(alpha = fp32(0.25), x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] 0.25 0.25 0.25 0.25 0.5 3"},
+        {"clip(alpha = fp32(-1), beta = fp32(2), x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -1 -1 -0.5 0 0.5 2"},
+        {R"(cast(dtype = string("int32"), x = x))", "x fp32 [5] -2.7 -0.5 0.5 2.7 3e+09",
+         "int32 [5] -2 0 0 2 2147483647"},
+        {R"(cast(dtype = string("fp32"), x = x))", "x int32 [4] -7 -3 0 4", "fp32 [4] -7 -3 0 4"},
+        {R"(cast(dtype = string("bool"), x = x))", "x fp32 [3] 0 0.5 -2", "bool [3] 0 1 1"},
+        {R"(cast(dtype = string("uint8"), x = x))", "x int32 [3] -1 5 300", "int32 [3] 255 5 44"},
+        {"logical_not(x = x)", "x bool [2] 0 1", "bool [2] 1 0"},
+        {"add(x = x, y = y)", "x fp32 [2, 1, 3] 1 2 3 4 5 6; y fp32 [2, 1] 10 20",
+         "fp32 [2, 2, 3] 11 12 13 21 22 23 14 15 16 24 25 26"},
+        {"sub(x = x, y = y)", "x fp32 [2, 1, 3] 1 2 3 4 5 6; y fp32 [2, 1] 10 20",
+         "fp32 [2, 2, 3] -9 -8 -7 -19 -18 -17 -6 -5 -4 -16 -15 -14"},
+        {"mul(x = x, y = y)", "x fp32 [2, 1, 3] 1 2 3 4 5 6; y fp32 [2, 1] 10 20",
+         "fp32 [2, 2, 3] 10 20 30 20 40 60 40 50 60 80 100 120"},
+        {"real_div(x = x, y = y)", "x fp32 [2, 1, 3] 1 2 3 4 5 6; y fp32 [2, 1] 10 20",
+         "fp32 [2, 2, 3] 0.1 0.2 0.3 0.05 0.1 0.15 0.4 0.5 0.6 0.2 0.25 0.3"},
+        {"maximum(x = x, y = y)", "x fp32 [2, 1, 3] 1 2 3 4 5 6; y fp32 [2, 1] 10 20",
+         "fp32 [2, 2, 3] 10 10 10 20 20 20 10 10 10 20 20 20"},
+        {"minimum(x = x, y = y)", "x fp32 [2, 1, 3] 1 2 3 4 5 6; y fp32 [2, 1] 10 20",
+         "fp32 [2, 2, 3] 1 2 3 1 2 3 4 5 6 4 5 6"},
+        {"sub(x = x, y = fp32(1))", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -3.5 -2 -1.5 -1 -0.5 2"},
+        {"sub(x = fp32(1), y = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] 3.5 2 1.5 1 0.5 -2"},
+        {"floor_div(x = x, y = y)", "x fp32 [4] -7 -7 7 7; y fp32 [4] 2 -2 2 -2", "fp32 [4] -4 3 3 -4"},
+        {"mod(x = x, y = y)", "x fp32 [4] -7 -7 7 7; y fp32 [4] 2 -2 2 -2", "fp32 [4] 1 -1 1 -1"},
+        {"floor_div(x = x, y = y)", "x int32 [4] -7 -7 7 7; y int32 [4] 2 -2 2 -2", "int32 [4] -4 3 3 -4"},
+        {"mod(x = x, y = y)", "x int32 [4] -7 -7 7 7; y int32 [4] 2 -2 2 -2", "int32 [4] 1 -1 1 -1"},
+        {"real_div(x = x, y = y)", "x int32 [4] -7 -7 7 7; y int32 [4] 2 -2 2 -2", "int32 [4] -3 3 3 -3"},
+        {"floor_div(x = x, y = y)", "x int32 [2] 5 -2147483648; y int32 [2] 0 -1", "int32 [2] 0 -2147483648"},
+        {"pow(x = x, y = y)", "x fp32 [4] 2 -2 9 3; y fp32 [4] 10 3 0.5 2", "fp32 [4] 1024 -8 3 9"},
+        {"pow(x = x, y = fp32(2))", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] 6.25 1 0.25 0 0.25 9"},
+        {"equal(x = x, y = y)", "x fp32 [3] 1 2 3; y fp32 [1] 2", "bool [3] 0 1 0"},
+        {"not_equal(x = x, y = y)", "x fp32 [3] 1 2 3; y fp32 [1] 2", "bool [3] 1 0 1"},
+        {"greater(x = x, y = y)", "x fp32 [3] 1 2 3; y fp32 [1] 2", "bool [3] 0 0 1"},
+        {"greater_equal(x = x, y = y)", "x fp32 [3] 1 2 3; y fp32 [1] 2", "bool [3] 0 1 1"},
+        {"less(x = x, y = y)", "x fp32 [3] 1 2 3; y fp32 [1] 2", "bool [3] 1 0 0"},
+        {"less_equal(x = x, y = y)", "x fp32 [3] 1 2 3; y fp32 [1] 2", "bool [3] 1 1 0"},
+        {"logical_and(x = x, y = y)", "x bool [4] 0 0 1 1; y bool [4] 0 1 0 1", "bool [4] 0 0 0 1"},
+        {"logical_or(x = x, y = y)", "x bool [4] 0 0 1 1; y bool [4] 0 1 0 1", "bool [4] 0 1 1 1"},
+        {"logical_xor(x = x, y = y)", "x bool [4] 0 0 1 1; y bool [4] 0 1 0 1", "bool [4] 0 1 1 0"},
+        {"select(a = a, b = b, cond = cond)", "cond bool [2, 1] 1 0; a fp32 [3] 1 2 3; b fp32 [2, 1] 10 20",
+         "fp32 [2, 3] 1 2 3 20 20 20"},
+        {"select(a = a, b = fp32(-inf), cond = cond)", "cond bool [2] 1 0; a fp32 [2] 1 2",
+         "fp32 [2] 1 -inf"},
+    });
+}
+
+TEST(Operations, Activations) {
+    expectAll({
+        {"relu(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3", "fp32 [2, 3] 0 0 0 0 0.5 3"},
+        {"relu6(x = x)", "x fp32 [2, 3] -7.5 -3 -1.5 0 1.5 9", "fp32 [2, 3] 0 0 0 0 1.5 6"},
+        {"leaky_relu(alpha = fp32(0.1), x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.25 -0.1 -0.05 0 0.5 3"},
+        {"elu(alpha = fp32(2), x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -1.83583 -1.264241 -0.7869387 0 0.5 3"},
+        {"gelu(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.01552416 -0.1586553 -0.1542688 0 0.3457312 2.99595"},
+        {R"(gelu(mode = string("TANH_APPROXIMATION"), x = x))", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.01508427 -0.158808 -0.154286 0 0.345714 2.996363"},
+        {R"(gelu(mode = string("SIGMOID_APPROXIMATION"), x = x))", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.03498617 -0.1542042 -0.1496116 0 0.3503884 2.981929"},
+        {"sigmoid(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] 0.07585818 0.2689414 0.3775407 0.5 0.6224593 0.9525741"},
+        {"sigmoid_hard(alpha = fp32(0.2), beta = fp32(0.5), x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] 0 0.3 0.4 0.5 0.6 1"},
+        {"silu(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.1896455 -0.2689414 -0.1887703 0 0.3112297 2.857722"},
+        {"softplus(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] 0.07888973 0.3132617 0.474077 0.6931472 0.974077 3.048587"},
+        {"softsign(x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] -0.7142857 -0.5 -0.3333333 0 0.3333333 0.75"},
+        {"prelu(alpha = alpha, x = x)", "x fp32 [1, 2, 2] -1 2 -3 4; alpha fp32 [2] 0.5 0.25",
+         "fp32 [1, 2, 2] -0.5 2 -0.75 4"},
+        {"softmax(axis = int32(-1), x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] 0.07769558 0.3482074 0.574097 0.04398648 0.07252145 0.8834921"},
+        {"softmax(axis = int32(0), x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
+         "fp32 [2, 3] 0.07585818 0.1824255 0.02931223 0.9241418 0.8175745 0.9706878"},
+        {"softmax(axis = int32(-1), x = x)", "x fp32 [3] 1 -inf 1", "fp32 [3] 0.5 0 0.5"},
+    });
+}
+
+TEST(Operations, Reductions) {
+    expectAll({
+        {"reduce_sum(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 9 2.5 9 30"},
+        {"reduce_sum(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] 14 8 28.5"},
+        {"reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 3 0.8333333 3 10"},
+        {"reduce_mean(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] 3.5 2 7.125"},
+        {"reduce_max(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 5 4 11 12"},
+        {"reduce_max(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] 8 10 12"},
+        {"reduce_min(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 1 -2 -9 8"},
+        {"reduce_min(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] -2 -9 0.5"},
+        {"reduce_prod(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 15 -4 -693 960"},
+        {"reduce_prod(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] -112 -1080 330"},
+        {"reduce_l1_norm(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 9 6.5 27 30"},
+        {"reduce_l1_norm(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] 18 26 28.5"},
+        {"reduce_l2_norm(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 5.91608 4.5 15.84298 17.54993"},
+        {"reduce_l2_norm(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] 10.86278 14.3527 17.03673"},
+        {"reduce_sum_square(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [2, 2] 35 20.25 251 308"},
+        {"reduce_sum_square(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] 118 206 290.25"},
+        {"reduce_log_sum_exp(axes = tensor<int32, [1]>([1]), keep_dims = bool(false), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12",
+         "fp32 [2, 2] 5.142932 4.032154 11.01815 12.14293"},
+        {"reduce_log_sum_exp(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
+         "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] 8.313961 10.00338 12.31394"},
+        {"reduce_sum(x = x)", "x int32 [4] -7 -3 0 4", "int32 [] -6"},
+        {"reduce_log_sum_exp(axes = tensor<int32, [1]>([0]), x = x)", "x fp32 [2] 1000 1000",
+         "fp32 [] 1000.693"},
+        {"reduce_argmax(axis = int32(1), keep_dims = bool(false), x = x)", "x fp32 [2, 3] 3 1 3 0 5 5",
+         "int32 [2] 0 1"},
+        {"reduce_argmin(axis = int32(0), keep_dims = bool(true), x = x)", "x fp32 [2, 3] 3 1 3 0 5 5",
+         "int32 [1, 3] 1 0 0"},
+        {"cumsum(axis = int32(1), x = x)", "x fp32 [2, 3] 3 1 3 0 5 5", "fp32 [2, 3] 3 4 7 0 5 10"},
+        {"cumsum(axis = int32(0), exclusive = bool(true), reverse = bool(true), x = x)", "x int32 [3] 1 2 3",
+         "int32 [3] 5 3 0"},
+        {"topk(ascending = bool(false), axis = int32(1), k = int32(2), x = x)",
+         "x fp32 [2, 4] 3 -1 2 3 0 5 -4 1", "fp32 [2, 2] 3 3 5 1; int32 [2, 2] 0 3 1 3"},
+        {"topk(ascending = bool(true), axis = int32(0), k = int32(1), x = x)",
+         "x fp32 [2, 4] 3 -1 2 3 0 5 -4 1", "fp32 [1, 4] 0 -1 -4 1; int32 [1, 4] 1 0 1 1"},
+        {"argsort(ascending = bool(true), axis = int32(-1), x = x)", "x fp32 [2, 4] 3 -1 2 3 0 5 -4 1",
+         "int32 [2, 4] 1 2 0 3 2 0 3 1"},
+        {"argsort(axis = int32(-1), x = x)", "x int32 [4] -7 -3 0 4", "int32 [4] 3 2 1 0"},
+    });
+}
+
+TEST(Operations, DataMovement) {
+    expectAll({
+        {"reshape(shape = tensor<int32, [3]>([0, -1, 1]), x = x)",
+         "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11", "fp32 [2, 6, 1] 0 1 2 3 4 5 6 7 8 9 10 11"},
+        {"expand_dims(axes = tensor<int32, [2]>([0, -1]), x = x)", "x fp32 [2, 3] 0 1 2 3 4 5",
+         "fp32 [1, 2, 3, 1] 0 1 2 3 4 5"},
+        {"squeeze(axes = tensor<int32, [1]>([-1]), x = x)", "x fp32 [1, 2, 1] 1 2", "fp32 [1, 2] 1 2"},
+        {"flatten2d(axis = int32(2), x = x)", "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11",
+         "fp32 [6, 2] 0 1 2 3 4 5 6 7 8 9 10 11"},
+        {"shape(x = x)", "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11", "int32 [3] 2 3 2"},
+        {"transpose(perm = tensor<int32, [3]>([2, 0, 1]), x = x)",
+         "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11", "fp32 [2, 2, 3] 0 2 4 6 8 10 1 3 5 7 9 11"},
+        {"transpose(perm = tensor<int32, [3]>([1, 0, -1]), x = x)", "x fp32 [1, 3, 2] 0 1 2 3 4 5",
+         "fp32 [3, 1, 2] 0 1 2 3 4 5"},
+        {"reverse(axes = tensor<int32, [2]>([0, 2]), x = x)", "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11",
+         "fp32 [2, 3, 2] 7 6 9 8 11 10 1 0 3 2 5 4"},
+        {"tile(reps = tensor<int32, [2]>([2, 2]), x = x)", "x fp32 [1, 2] 1 2",
+         "fp32 [2, 4] 1 2 1 2 1 2 1 2"},
+        {"sliding_windows(axis = int32(0), size = int32(3), stride = int32(2), x = x)",
+         "x fp32 [7] 0 1 2 3 4 5 6", "fp32 [3, 3] 0 1 2 2 3 4 4 5 6"},
+        {"concat(axis = int32(1), interleave = bool(false), values = (x, y))",
+         "x fp32 [2, 2] 7 8 9 10; y fp32 [2, 1] 1 2", "fp32 [2, 3] 7 8 1 9 10 2"},
+        {"concat(axis = int32(-1), interleave = bool(true), values = (x, y))",
+         "x fp32 [2, 2] 7 8 9 10; y fp32 [2, 2] 17 18 19 20", "fp32 [2, 4] 7 17 8 18 9 19 10 20"},
+        {"stack(axis = int32(1), values = (x, y))", "x fp32 [2, 2] 7 8 9 10; y fp32 [2, 2] 17 18 19 20",
+         "fp32 [2, 2, 2] 7 8 17 18 9 10 19 20"},
+        {"split(axis = int32(0), num_splits = int32(2), x = x)", "x fp32 [2, 2] 7 8 9 10",
+         "fp32 [1, 2] 7 8; fp32 [1, 2] 9 10"},
+        {"split(axis = int32(1), split_sizes = tensor<int32, [2]>([1, 2]), x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5", "fp32 [2, 1] 0 3; fp32 [2, 2] 1 2 4 5"},
+        {"slice_by_index(begin = tensor<int32, [2]>([0, -2]), end = tensor<int32, [2]>([2, 3]), x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5", "fp32 [2, 2] 1 2 4 5"},
+        {"slice_by_index(begin = tensor<int32, [2]>([1, 2]), end = tensor<int32, [2]>([0, 0]), end_mask = "
+         "tensor<bool, [2]>([false, true]), squeeze_mask = tensor<bool, [2]>([true, false]), stride = "
+         "tensor<int32, [2]>([1, -2]), x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5", "fp32 [2] 5 3"},
+        {"slice_by_index(begin = tensor<int32, [1]>([5]), begin_mask = tensor<bool, [1]>([true]), end = "
+         "tensor<int32, [1]>([-1]), stride = tensor<int32, [1]>([2]), x = x)",
+         "x fp32 [6] 0 1 2 3 4 5", "fp32 [3] 0 2 4"},
+        {"slice_by_size(begin = tensor<int32, [2]>([0, 1]), size = tensor<int32, [2]>([-1, 2]), x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5", "fp32 [2, 2] 1 2 4 5"},
+        {"slice_by_size(begin = begin, size = tensor<int32, [2]>([2, 1]), x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5; begin int32 [2] 0 2", "fp32 [2, 1] 2 5"},
+        {"slice_update(begin = begin, end = end, update = update, x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5; update fp32 [2, 2] 70 80 90 100; begin int32 [2] 0 1; end int32 [2] 2 3",
+         "fp32 [2, 3] 0 70 80 3 90 100"},
+        {R"(pad(constant_val = fp32(9), mode = string("constant"), pad = tensor<int32, [4]>([1, 0, 0, 2]), x = x))",
+         "x fp32 [2, 2] 7 8 9 10", "fp32 [3, 4] 9 9 9 9 7 8 9 9 9 10 9 9"},
+        {R"(pad(mode = string("reflect"), pad = tensor<int32, [2]>([2, 1]), x = x))",
+         "x fp32 [2, 3] 0 1 2 3 4 5", "fp32 [2, 6] 2 1 0 1 2 1 5 4 3 4 5 4"},
+        {R"(pad(mode = string("replicate"), pad = tensor<int32, [4]>([0, 1, 1, 1]), x = x))",
+         "x fp32 [2, 2] 7 8 9 10", "fp32 [3, 4] 7 7 8 8 9 9 10 10 9 9 10 10"},
+        {"fill(shape = tensor<int32, [2]>([1, 3]), value = fp32(2.5))", "", "fp32 [1, 3] 2.5 2.5 2.5"},
+        {"fill_like(ref_tensor = x, value = int32(4))", "x fp32 [2, 2] 7 8 9 10", "int32 [2, 2] 4 4 4 4"},
+        {"range_1d(end = int32(10), start = int32(1), step = int32(4))", "", "int32 [3] 1 5 9"},
+        {"range_1d(end = fp32(0), start = fp32(1), step = fp32(-0.4))", "", "fp32 [3] 1 0.6 0.2"},
+        {"one_hot(indices = x, off_value = fp32(-1), on_value = fp32(1), one_hot_vector_size = int32(3))",
+         "x int32 [2] 2 0", "fp32 [2, 3] -1 -1 1 1 -1 -1"},
+        {"one_hot(axis = int32(0), indices = x, one_hot_vector_size = int32(3))", "x int32 [2] 2 0",
+         "int32 [3, 2] 0 1 0 0 1 0"},
+        {"non_zero(x = x)", "x fp32 [2, 2] 0 3 0.5 0", "int32 [2, 2] 0 1 1 0"},
+        {"band_part(lower = int32(0), upper = int32(-1), x = x)", "x fp32 [3, 3] 1 2 3 4 5 6 7 8 9",
+         "fp32 [3, 3] 1 2 3 0 5 6 0 0 9"},
+        {"band_part(lower = int32(1), upper = int32(0), x = x)", "x fp32 [3, 3] 1 2 3 4 5 6 7 8 9",
+         "fp32 [3, 3] 1 0 0 4 5 0 0 8 9"},
+    });
+}
+
+TEST(Operations, Indexing) {
+    expectAll({
+        {"gather(axis = int32(0), indices = indices, x = x)",
+         "x fp32 [3, 2] 0 3 1 4 2 5; indices int32 [2] -1 0", "fp32 [2, 2] 2 5 0 3"},
+        {"gather(axis = int32(1), indices = indices, x = x)",
+         "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11; indices int32 [1, 2] 2 0",
+         "fp32 [2, 1, 2, 2] 4 5 0 1 10 11 6 7"},
+        {"gather(axis = int32(1), batch_dims = int32(1), indices = indices, x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5; indices int32 [2, 2] 2 0 1 1", "fp32 [2, 2] 2 0 4 4"},
+        {"gather(axis = int32(0), indices = indices, x = x)", "x fp32 [2, 3] 0 1 2 3 4 5; indices int32 [] 1",
+         "fp32 [3] 3 4 5"},
+        {"gather_along_axis(axis = int32(0), indices = indices, x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5; indices int32 [1, 3] 1 0 -1", "fp32 [1, 3] 3 1 5"},
+        {"gather_nd(indices = indices, x = x)",
+         "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11; indices int32 [2, 2] 1 2 0 -1",
+         "fp32 [2, 2] 10 11 4 5"},
+        {"gather_nd(batch_dims = int32(1), indices = indices, x = x)",
+         "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11; indices int32 [2, 1] 2 0", "fp32 [2, 2] 4 5 6 7"},
+        {R"(scatter(axis = int32(1), data = data, indices = indices, mode = string("add"), updates = updates))",
+         "data fp32 [2, 3] 0 1 2 3 4 5; indices int32 [2] 2 0; updates fp32 [2, 2] 10 20 30 40",
+         "fp32 [2, 3] 20 1 12 43 4 35"},
+        {R"(scatter_along_axis(axis = int32(1), data = data, indices = indices, mode = string("update"), updates = updates))",
+         "data fp32 [2, 3] 0 1 2 3 4 5; indices int32 [2, 1] 1 0; updates fp32 [2, 1] 7 8",
+         "fp32 [2, 3] 0 7 2 8 4 5"},
+        {R"(scatter_nd(data = data, indices = indices, mode = string("max"), updates = updates))",
+         "data int32 [2, 3] 0 1 2 3 4 5; indices int32 [2, 2] 1 2 0 1; updates int32 [2] 9 -5",
+         "int32 [2, 3] 0 1 2 3 4 9"},
+    });
+}
+
+TEST(Operations, Normalizations) {
+    expectAll({
+        {"batch_norm(beta = b, epsilon = fp32(0), gamma = g, mean = m, variance = v, x = x)",
+         "x fp32 [2, 2, 2] 1 3 10 20 5 5 0 4; m fp32 [2] 1 2; v fp32 [2] 4 25; g fp32 [2] 2 1; b fp32 [2] 0 "
+         "100",
+         "fp32 [2, 2, 2] 0 2 101.6 103.6 4 4 99.6 100.4"},
+        {"instance_norm(beta = b, epsilon = fp32(0.5), gamma = g, x = x)",
+         "x fp32 [2, 2, 2] 1 3 10 20 5 5 0 4; g fp32 [2] 2 1; b fp32 [2] 0 100",
+         "fp32 [2, 2, 2] -1.632993 1.632993 99.00985 100.9901 0 0 99.05719 100.9428"},
+        {"layer_norm(axes = tensor<int32, [1]>([-1]), beta = b, epsilon = fp32(0.1), gamma = g, x = x)",
+         "x fp32 [2, 3] 0 1 2 3 4 5; g fp32 [3] 1 2 3; b fp32 [3] 0 10 20",
+         "fp32 [2, 3] -1.14208 10 23.42624 -1.14208 10 23.42624"},
+        {"layer_norm(axes = tensor<int32, [1]>([1]), epsilon = fp32(0.1), gamma = g, x = x)",
+         "x fp32 [2, 2, 2] 1 3 10 20 5 5 0 4; g fp32 [2] 1 2",
+         "fp32 [2, 2, 2] -0.99754 -0.9993087 1.99508 1.998617 0.9920947 0.8451543 -1.984189 -1.690309"},
+        {"l2_norm(epsilon = fp32(0), x = x)", "x fp32 [2, 1, 1, 2] 3 4 0 2", "fp32 [2, 1, 1, 2] 0.6 0.8 0 1"},
+        {R"(max_pool(kernel_sizes = tensor<int32, [2]>([2, 2]), pad_type = string("valid"), strides = tensor<int32, [2]>([1, 1]), x = x))",
+         "x fp32 [1, 1, 3, 3] 1 2 3 4 5 6 7 8 9", "fp32 [1, 1, 2, 2] 5 6 8 9"},
+        {R"(max_pool(ceil_mode = bool(true), kernel_sizes = tensor<int32, [2]>([2, 2]), pad_type = string("valid"), strides = tensor<int32, [2]>([2, 2]), x = x))",
+         "x fp32 [1, 1, 3, 3] 1 2 3 4 5 6 7 8 9", "fp32 [1, 1, 2, 2] 5 6 8 9"},
+        {R"(avg_pool(kernel_sizes = tensor<int32, [1]>([3]), pad = tensor<int32, [2]>([1, 1]), pad_type = string("custom"), strides = tensor<int32, [1]>([2]), x = x))",
+         "x fp32 [1, 1, 3] 3 6 9", "fp32 [1, 1, 2] 3 5"},
+        {R"(avg_pool(exclude_padding_from_average = bool(true), kernel_sizes = tensor<int32, [1]>([2]), pad_type = string("same"), strides = tensor<int32, [1]>([1]), x = x))",
+         "x fp32 [1, 1, 3] 3 6 9", "fp32 [1, 1, 3] 4.5 7.5 9"},
+        {R"(avg_pool(exclude_padding_from_average = bool(false), kernel_sizes = tensor<int32, [1]>([2]), pad_type = string("same_lower"), strides = tensor<int32, [1]>([1]), x = x))",
+         "x fp32 [1, 1, 3] 3 6 9", "fp32 [1, 1, 3] 1.5 4.5 7.5"},
+    });
+}
+
+TEST(Operations, Recurrent) {
+    expectAll({
+        {R"(lstm(bias = b, initial_c = c, initial_h = h, weight_hh = wh, weight_ih = wi, x = x, direction = string("forward"), output_sequence = bool(true)))",
+         "x fp32 [3, 2, 2] 1 -0.25 1 1 -1 0.25 -0.25 0.25 0.75 0.5 -1 0; h fp32 [2, 2] 0.75 1 -0.75 0.5; c "
+         "fp32 [2, 2] -0.5 -0.5 -0.75 -0.25; wi fp32 [8, 2] 0.25 1 -0.75 1 0.75 1 -0.75 -1 0.25 0 -0.75 0.25 "
+         "0 0.75 0.5 -1; wh fp32 [8, 2] -1 -0.5 0 0.25 1 1 0.75 0.25 -0.75 -0.75 -0.75 0.25 0.25 0.75 0 "
+         "-0.25; b fp32 [8] -1 -1 -1 -1 -0.5 -0.5 0.75 -1",
+         "fp32 [3, 2, 2] -0.05085258 -0.0380756 0.08033225 -0.1355352 0.05023792 -0.2944016 0.0936197 "
+         "-0.1564594 0.1744502 -0.06371579 0.05341562 -0.2723107; fp32 [2, 2] 0.1744502 -0.06371579 "
+         "0.05341562 -0.2723107; fp32 [2, 2] 0.3918979 -0.2506941 0.1627115 -0.5612276"},
+        {R"(lstm(bias = b, initial_c = c, initial_h = h, weight_hh = wh, weight_ih = wi, x = x, direction = string("reverse"), output_sequence = bool(false)))",
+         "x fp32 [3, 2, 2] 1 -0.25 1 1 -1 0.25 -0.25 0.25 0.75 0.5 -1 0; h fp32 [2, 2] 0.75 1 -0.75 0.5; c "
+         "fp32 [2, 2] -0.5 -0.5 -0.75 -0.25; wi fp32 [8, 2] 0.25 1 -0.75 1 0.75 1 -0.75 -1 0.25 0 -0.75 0.25 "
+         "0 0.75 0.5 -1; wh fp32 [8, 2] -1 -0.5 0 0.25 1 1 0.75 0.25 -0.75 -0.75 -0.75 0.25 0.25 0.75 0 "
+         "-0.25; b fp32 [8] -1 -1 -1 -1 -0.5 -0.5 0.75 -1",
+         "fp32 [1, 2, 2] 0.07000307 -0.02413439 0.2574422 -0.07350959; fp32 [2, 2] 0.07000307 -0.02413439 "
+         "0.2574422 -0.07350959; fp32 [2, 2] 0.1449487 -0.1257015 0.649878 -0.3062192"},
+        {R"(lstm(bias = b, initial_c = c, initial_h = h, weight_hh = wh, weight_ih = wi, x = x, bias_back = b2, direction = string("bidirectional"), output_sequence = bool(true), weight_hh_back = wh2, weight_ih_back = wi2))",
+         "x fp32 [3, 2, 2] 1 -0.25 1 1 -1 0.25 -0.25 0.25 0.75 0.5 -1 0; h fp32 [2, 4] 0.75 1 0.25 -1 -0.75 "
+         "0.5 -0.75 0; c fp32 [2, 4] -0.5 -0.5 -0.75 -0.5 -0.75 -0.25 -0.5 0; wi fp32 [8, 2] 0.25 1 -0.75 1 "
+         "0.75 1 -0.75 -1 0.25 0 -0.75 0.25 0 0.75 0.5 -1; wh fp32 [8, 2] -1 -0.5 0 0.25 1 1 0.75 0.25 -0.75 "
+         "-0.75 -0.75 0.25 0.25 0.75 0 -0.25; b fp32 [8] -1 -1 -1 -1 -0.5 -0.5 0.75 -1; wi2 fp32 [8, 2] 1 -1 "
+         "0.5 -1 0 -0.75 0.25 -0.75 1 1 0.75 -1 -1 -0.75 0.75 1; wh2 fp32 [8, 2] 0.75 0 -1 -1 0 -0.25 -1 1 "
+         "-0.5 0.75 -0.5 -0.75 -0.25 -0.5 0 -0.75; b2 fp32 [8] -0.5 -0.5 0.75 -0.25 0 -0.75 0.5 0.75",
+         "fp32 [3, 2, 4] -0.05085258 -0.0380756 -0.2523842 0.3123657 0.08033225 -0.1355352 -0.2808202 "
+         "0.08276164 0.05023792 -0.2944016 -0.09852784 0.0331611 0.0936197 -0.1564594 -0.007283562 "
+         "0.04958696 0.1744502 -0.06371579 -0.3090282 0.2031143 0.05341562 -0.2723107 -0.08021096 0; fp32 "
+         "[2, 4] 0.1744502 -0.06371579 -0.2523842 0.3123657 0.05341562 -0.2723107 -0.2808202 0.08276164; "
+         "fp32 [2, 4] 0.3918979 -0.2506941 -0.3804331 0.6180572 0.1627115 -0.5612276 -0.328647 0.3265379"},
+        {"gru(bias = b, initial_h = h, output_sequence = bool(true), weight_hh = wh, weight_ih = wi, x = x)",
+         "x fp32 [3, 2, 2] 1 -0.25 1 1 -1 0.25 -0.25 0.25 0.75 0.5 -1 0; h fp32 [2, 2] 0.75 1 -0.75 0.5; wi "
+         "fp32 [6, 2] -0.75 -1 -1 0.25 1 0 1 1 -0.25 0 -0.5 0.25; wh fp32 [6, 2] 0 0.75 -0.75 -1 0.75 0 1 1 "
+         "0 -0.75 0 -1; b fp32 [6] 0.25 0.5 0.75 -1 0.75 1",
+         "fp32 [3, 2, 2] 0.8739373 0.5621687 0.0345096 0.6221519 0.648061 0.2396426 0.2172074 0.1918987 "
+         "0.7629299 0.3365213 0.1149415 -0.04772078; fp32 [2, 2] 0.7629299 0.3365213 0.1149415 -0.04772078"},
+        {"gru(bias = b, initial_h = h, input_bias = ib, output_sequence = bool(false), reset_after = "
+         "bool(true), weight_hh = wh, weight_ih = wi, x = x)",
+         "x fp32 [3, 2, 2] 1 -0.25 1 1 -1 0.25 -0.25 0.25 0.75 0.5 -1 0; h fp32 [2, 2] 0.75 1 -0.75 0.5; wi "
+         "fp32 [6, 2] -0.75 -1 -1 0.25 1 0 1 1 -0.25 0 -0.5 0.25; wh fp32 [6, 2] 0 0.75 -0.75 -1 0.75 0 1 1 "
+         "0 -0.75 0 -1; b fp32 [6] -0.75 0.25 -0.25 0.5 -0.75 -0.25; ib fp32 [6] 0.25 0.5 0.75 -1 0.75 1",
+         "fp32 [1, 2, 2] 0.7067963 0.3080991 0.1090989 -0.009843171; fp32 [2, 2] 0.7067963 0.3080991 "
+         "0.1090989 -0.009843171"},
+    });
+}
+
+TEST(Operations, Compressed) {
+    expectAll({
+        {"constexpr_affine_dequantize(axis = int32(0), quantized_data = tensor<int8, [2, 2]>([[-128, 0], [1, "
+         "127]]), scale = tensor<fp32, [2]>([0.5, 2]), zero_point = tensor<int8, [2]>([0, 1]))",
+         "", "fp32 [2, 2] -64 0 0 252"},
+        {"constexpr_affine_dequantize(axis = int32(0), quantized_data = tensor<uint8, [2]>([0, 255]), scale "
+         "= fp32(0.5), zero_point = uint8(128))",
+         "", "fp32 [2] -64 63.5"},
+        {"constexpr_blockwise_shift_scale(data = tensor<int4, [2, 4]>([[-8, 7, 1, 2], [3, 4, 5, 6]]), offset "
+         "= tensor<int4, [2, 2]>([[0, 1], [0, 0]]), scale = tensor<fp32, [2, 2]>([[1, 10], [0.5, 2]]))",
+         "", "fp32 [2, 4] -8 7 0 10 1.5 2 10 12"},
+        {R"(constexpr_cast(output_dtype = string("fp32"), source_val = tensor<fp16, [2]>([0.5, -3])))", "",
+         "fp32 [2] 0.5 -3"},
+        {"constexpr_lut_to_dense(indices = tensor<uint8, [2]>([135, 1]), lut = tensor<fp32, [4]>([10, 20, "
+         "30, 40]), shape = tensor<uint32, [1]>([5]))",
+         "", "fp32 [5] 40 20 10 30 20"},
+        {"constexpr_lut_to_dense(indices = tensor<uint1, [2, 2]>([[0, 1], [1, 0]]), lut = tensor<fp32, [2, "
+         "1, 2, 1]>([1, 2, 3, 4]))",
+         "", "fp32 [2, 2] 1 2 4 3"},
+        {"constexpr_lut_to_dense(indices = tensor<uint1, [2, 1]>([[0], [1]]), lut = tensor<fp32, [1, 1, 2, "
+         "2]>([1, 2, 3, 4]), vector_axis = int32(0))",
+         "", "fp32 [4, 1] 1 2 3 4"},
+        {"constexpr_sparse_to_dense(mask = tensor<uint8, [1]>([22]), nonzero_data = tensor<fp32, [3]>([7, 8, "
+         "9]), shape = tensor<uint32, [2]>([2, 3]))",
+         "", "fp32 [2, 3] 0 7 8 0 9 0"},
+        {"constexpr_sparse_to_dense(mask = tensor<uint1, [4]>([1, 0, 0, 1]), nonzero_data = tensor<fp32, "
+         "[2]>([7, 8]))",
+         "", "fp32 [4] 7 0 0 8"},
+        {"dequantize(input = x, scale = fp32(0.5), zero_point = int8(2))", "x int32 [2] 4 -2",
+         "fp32 [2] 1 -2"},
+        {R"(quantize(axis = int32(1), input = x, output_dtype = string("uint8"), scale = tensor<fp32, [2]>([1, 0.5]), zero_point = tensor<uint8, [2]>([10, 0])))",
+         "x fp32 [2, 2] 2.5 3 -20 200", "int32 [2, 2] 12 6 0 255"},
+    });
+}
+
+TEST(Operations, ControlFlow) {
+    expectAll({
+        {R"(cond(pred = p, _true_fn = { tensor<fp32, [2]> t = add(x = x, y = x)[name = string("t")]; } -> (t), _false_fn = { tensor<fp32, [2]> t = sub(x = x, y = fp32(1))[name = string("t")]; } -> (t)))",
+         "p bool [] 1; x fp32 [2] 1 2", "fp32 [2] 2 4"},
+        {R"(cond(pred = p, _true_fn = { tensor<fp32, [2]> t = add(x = x, y = x)[name = string("t")]; } -> (t), _false_fn = { tensor<fp32, [2]> t = sub(x = x, y = fp32(1))[name = string("t")]; } -> (t)))",
+         "p bool [] 0; x fp32 [2] 1 2", "fp32 [2] 0 1"},
+        {R"(while_loop(_body = (int32 i, fp32 s) { int32 j = add(x = i, y = int32(1))[name = string("j")]; fp32 d = mul(x = s, y = x)[name = string("d")]; } -> (j, d), _cond = (int32 i, fp32 s) { bool c = less(x = i, y = n)[name = string("c")]; } -> (c), loop_vars = (int32(0), fp32(1))))",
+         "n int32 [] 5; x fp32 [] 2", "int32 [] 5; fp32 [] 32"},
+    });
+}

@@ -1,10 +1,12 @@
 #include "Platform/Models/MLModel.h"
+#include "Tests/Platform/Models/Damage.h"
 #include "Tests/Platform/Models/ModelFolder.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -61,8 +63,14 @@ std::vector<Tensor> tensors(const std::string& text, bool areNamed) {
 
 enum class Inputs { given, constant, givenForUnknownResults };
 
-void expect(const char* operation, const std::vector<Tensor>& inputs, const std::vector<Tensor>& results,
-            Inputs kind) {
+/// A program of one operation, and what it is given.
+struct Sample {
+    std::string program;
+    MLDictionaryFeatureProvider inputs;
+};
+
+Sample sample(const char* operation, const std::vector<Tensor>& inputs, const std::vector<Tensor>& results,
+              Inputs kind) {
     std::string parameters, constants, declared, names;
     std::map<std::string, MLFeatureValue> features;
     for (const Tensor& input : inputs) {
@@ -84,9 +92,14 @@ void expect(const char* operation, const std::vector<Tensor>& inputs, const std:
         declared += (declared.empty() ? "" : ", ") + type + ' ' + name;
         names += (names.empty() ? "" : ", ") + name;
     }
-    const ModelFolder folder("func main<ios17>(" + parameters + ") {\n" + constants + declared + " = " +
-                             operation + ";\n} -> (" + names + ");");
-    const auto output = MLModel(folder.path()).prediction(MLDictionaryFeatureProvider(features));
+    return {"func main<ios17>(" + parameters + ") {\n" + constants + declared + " = " + operation +
+                ";\n} -> (" + names + ");",
+            MLDictionaryFeatureProvider(features)};
+}
+
+void expect(const Sample& sample, const std::vector<Tensor>& results) {
+    const ModelFolder folder(sample.program);
+    const auto output = MLModel(folder.path()).prediction(sample.inputs);
     for (std::size_t i = 0; i < results.size(); ++i) {
         const auto found = output->multiArray("r" + std::to_string(i));
         ASSERT_TRUE(found);
@@ -103,6 +116,20 @@ void expect(const char* operation, const std::vector<Tensor>& inputs, const std:
     }
 }
 
+/// An operation in a damaged program is refused, or gives whatever it gives.
+void damage(const Sample& sample) {
+    static const int rounds = std::getenv("ROUNDS") ? std::atoi(std::getenv("ROUNDS")) : 3;
+    static std::uint32_t seed = std::getenv("SEED") ? std::atoi(std::getenv("SEED")) : 0;
+    for (int i = 0; i < rounds; ++i) {
+        const std::string program = Damage(seed++)(sample.program);
+        if (std::getenv("VERBOSE")) {
+            std::ofstream("/tmp/mo/last.mil") << seed - 1 << "\n" << program;
+        }
+        SCOPED_TRACE(program);
+        runsOrIsRefused([&] { MLModel(ModelFolder(program).path()).prediction(sample.inputs); });
+    }
+}
+
 struct Row {
     const char *operation, *inputs, *results;
 };
@@ -112,14 +139,15 @@ struct Row {
 void expectAll(const std::vector<Row>& rows) {
     for (const Row& row : rows)
         for (const Inputs kind : {Inputs::given, Inputs::constant, Inputs::givenForUnknownResults}) {
-            SCOPED_TRACE(std::string(row.operation) + (kind == Inputs::given      ? ""
-                                                       : kind == Inputs::constant ? " of constants"
-                                                                                  : " with unknown shape"));
+            const std::vector<Tensor> results = tensors(row.results, false);
+            const Sample sample = ::sample(row.operation, tensors(row.inputs, true), results, kind);
+            SCOPED_TRACE(sample.program);
             try {
-                expect(row.operation, tensors(row.inputs, true), tensors(row.results, false), kind);
+                expect(sample, results);
             } catch (const std::exception& error) {
                 ADD_FAILURE() << error.what();
             }
+            damage(sample);
         }
 }
 
@@ -513,4 +541,81 @@ TEST(Operations, ControlFlow) {
         {R"(while_loop(_body = (int32 i, fp32 s) { int32 j = add(x = i, y = int32(1))[name = string("j")]; fp32 d = mul(x = s, y = x)[name = string("d")]; } -> (j, d), _cond = (int32 i, fp32 s) { bool c = less(x = i, y = n)[name = string("c")]; } -> (c), loop_vars = (int32(0), fp32(1))))",
          "n int32 [] 5; x fp32 [] 2", "int32 [] 5; fp32 [] 32"},
     });
+}
+
+// Tensors that several threads share, and that fill whole vectors and tiles but for a rest.
+TEST(Operations, LargeTensors) {
+    constexpr int depth = 37, height = 70, width = 130;
+    std::vector<float> elements(depth * height * width), row(height);
+    for (std::size_t i = 0; i < elements.size(); ++i) elements[i] = std::sin(static_cast<float>(i) * 0.37f);
+    for (std::size_t i = 0; i < row.size(); ++i) row[i] = static_cast<float>(i);
+    const MLDictionaryFeatureProvider inputs({{"x", MLMultiArray::ofFloats({depth, height, width}, elements)},
+                                              {"y", MLMultiArray::ofFloats({height, 1}, row)}});
+    const auto x = [&](int i, int j, int k) {
+        return static_cast<double>(elements[static_cast<std::size_t>((i * height + j) * width + k)]);
+    };
+    const auto sum = [](int count, auto function) {
+        double result = 0;
+        for (int i = 0; i < count; ++i) result += function(i);
+        return result;
+    };
+
+    const struct {
+        const char* operation;
+        int sizes[3];
+        std::function<double(int, int, int)> expected;
+    } cases[] = {
+        {"add(x = x, y = y)", {depth, height, width}, [&](int i, int j, int k) { return x(i, j, k) + j; }},
+        {"transpose(perm = tensor<int32, [3]>([2, 0, 1]), x = x)",
+         {width, depth, height},
+         [&](int i, int j, int k) { return x(j, k, i); }},
+        {"transpose(perm = tensor<int32, [3]>([1, 0, 2]), x = x)",
+         {height, depth, width},
+         [&](int i, int j, int k) { return x(j, i, k); }},
+        {"reverse(axes = tensor<int32, [2]>([0, 2]), x = x)",
+         {depth, height, width},
+         [&](int i, int j, int k) { return x(depth - 1 - i, j, width - 1 - k); }},
+        {"concat(axis = int32(2), values = (x, x))",
+         {depth, height, 2 * width},
+         [&](int i, int j, int k) { return x(i, j, k % width); }},
+        {"pad(mode = string(\"reflect\"), pad = tensor<int32, [2]>([5, 0]), x = x)",
+         {depth, height, width + 5},
+         [&](int i, int j, int k) { return x(i, j, std::abs(k - 5)); }},
+        {"reduce_sum(axes = tensor<int32, [1]>([0]), keep_dims = true, x = x)",
+         {1, height, width},
+         [&](int, int j, int k) { return sum(depth, [&](int i) { return x(i, j, k); }); }},
+        {"reduce_sum(axes = tensor<int32, [1]>([1]), keep_dims = true, x = x)",
+         {depth, 1, width},
+         [&](int i, int, int k) { return sum(height, [&](int j) { return x(i, j, k); }); }},
+        {"reduce_mean(axes = tensor<int32, [2]>([0, 2]), keep_dims = true, x = x)",
+         {1, height, 1},
+         [&](int, int j, int) {
+             return sum(depth * width, [&](int i) { return x(i / width, j, i % width); }) / (depth * width);
+         }},
+        {"softmax(axis = int32(1), x = x)",
+         {depth, height, width},
+         [&](int i, int j, int k) {
+             return std::exp(x(i, j, k)) / sum(height, [&](int other) { return std::exp(x(i, other, k)); });
+         }},
+        {"softmax(axis = int32(2), x = x)",
+         {depth, height, width},
+         [&](int i, int j, int k) {
+             return std::exp(x(i, j, k)) / sum(width, [&](int other) { return std::exp(x(i, j, other)); });
+         }},
+    };
+    for (const auto& [operation, sizes, expected] : cases) {
+        const ModelFolder folder(
+            "func main<ios17>(tensor<fp32, [37, 70, 130]> x, tensor<fp32, [70, 1]> y) {\n"
+            "tensor<fp32, [?, ?, ?]> r = " +
+            std::string(operation) + ";\n} -> (r);");
+        const auto output = MLModel(folder.path()).prediction(inputs)->multiArray("r");
+        ASSERT_EQ(output->shape(), (MLMultiArray::Shape{sizes[0], sizes[1], sizes[2]})) << operation;
+        double worst = 0;
+        const float* found = output->data<float>();
+        for (int i = 0; i < sizes[0]; ++i)
+            for (int j = 0; j < sizes[1]; ++j)
+                for (int k = 0; k < sizes[2]; ++k)
+                    worst = std::max(worst, std::fabs(*found++ - expected(i, j, k)));
+        EXPECT_LT(worst, 2e-5) << operation;
+    }
 }

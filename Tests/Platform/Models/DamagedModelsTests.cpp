@@ -1,0 +1,41 @@
+#include "Platform/Models/MLModel.h"
+#include "Tests/Platform/Models/Damage.h"
+#include "Tests/Platform/Models/ModelFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <map>
+#include <string>
+
+using namespace platform;
+
+// Models come from the network. However their files are damaged, loading and running them gives an error or a
+// result. Each run goes on where chance and the clock take it, but the first seeds are always the same.
+
+TEST(DamagedModels, AreRefusedOrRun) {
+    const Path source = Path(LAVENA_RESOURCES) / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
+    const ModelFolder folder("");
+    std::filesystem::create_directory(folder.path() / "weights");
+    std::map<std::string, std::string> sound;
+    for (const char* file : {"model.mil", "metadata.json", "weights/weight.bin"}) {
+        sound[file] = files::read(source / file);
+        folder.write(file, sound[file]);
+    }
+    const MLMultiArray embeddings({2, 256}, MLMultiArrayDataType::float32);
+    const MLDictionaryFeatureProvider input({{"embeddings", embeddings}});
+
+    int ran = 0, refused = 0;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    for (std::uint32_t seed = 0; std::chrono::steady_clock::now() < end; ++seed)
+        for (const auto& [file, content] : sound) {
+            SCOPED_TRACE("seed " + std::to_string(seed) + " for " + file);
+            // Damage in the weights themselves only changes numbers: it begins where they are described.
+            const std::size_t part = file == "weights/weight.bin" ? 128 : content.size();
+            folder.write(file, Damage(seed)(content.substr(0, part)) + content.substr(part));
+            (runsOrIsRefused([&] { MLModel(folder.path()).prediction(input); }) ? ran : refused)++;
+            folder.write(file, content);
+        }
+    EXPECT_GT(ran, 0);
+    EXPECT_GT(refused, 0);
+}

@@ -1,4 +1,5 @@
 #include "Platform/Models/Elementwise.h"
+#include "Platform/Models/Shapes.h"
 
 #include <algorithm>
 #include <bit>
@@ -10,12 +11,6 @@ namespace platform::network {
 namespace {
 
 using Integer = std::int32_t;
-
-std::int64_t product(const Shape& shape, std::size_t first, std::size_t last) {
-    std::int64_t result = 1;
-    for (std::size_t i = first; i < last; ++i) result *= shape[i];
-    return result;
-}
 
 std::vector<float> reals(const Tensor& tensor) {
     const std::int64_t count = tensor.type.count();

@@ -1,5 +1,6 @@
 #include "Platform/Models/Kernels.h"
 #include "Platform/Models/Parallel.h"
+#include "Platform/Models/Shapes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -8,12 +9,6 @@ namespace platform::network {
 namespace {
 
 using Element = std::int32_t;
-
-std::int64_t product(const Shape& shape, std::size_t first, std::size_t last) {
-    std::int64_t result = 1;
-    for (std::size_t i = first; i < last; ++i) result *= shape[i];
-    return result;
-}
 
 Operand indexes(Call& call) {
     Operand indices = call.input("indices");

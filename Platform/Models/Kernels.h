@@ -160,7 +160,8 @@ const KernelTable& kernels();
 void addElementwise(KernelTable&);  // Elementwise.cpp: unary, binary, comparisons, logic, select, cast, clip
 void addActivations(KernelTable&);  // Activations.cpp: with softmax
 void addReductions(KernelTable&);   // Reductions.cpp: with cumsum, topk, argsort
-void addDataMovement(KernelTable&); // DataMovement.cpp: shapes, slices, pad, concat, split, ...
+void addDataMovement(KernelTable&); // DataMovement.cpp: shapes, transpose, pad, concat, split, ...
+void addSlices(KernelTable&);       // Slices.cpp
 void addIndexing(KernelTable&);     // Indexing.cpp: gather, scatter
 void addNormalizations(KernelTable&); // Normalizations.cpp
 void addPooling(KernelTable&);        // Pooling.cpp

@@ -1,17 +1,12 @@
 #include "Platform/Models/Elementwise.h"
+#include "Platform/Models/Shapes.h"
 
 #include <cmath>
-#include <numeric>
 #include <optional>
 #include <vector>
 
 namespace platform::network {
 namespace {
-
-std::int64_t product(const Shape& shape, std::size_t first) {
-    return std::accumulate(shape.begin() + static_cast<std::ptrdiff_t>(first), shape.end(), std::int64_t{1},
-                           std::multiplies<>());
-}
 
 std::optional<Operand> optionalReals(Call& call, std::string_view argument, std::int64_t count) {
     if (!call.has(argument)) return std::nullopt;
@@ -176,21 +171,16 @@ std::vector<std::int64_t> placesIn(const Shape& sizes, const Shape& steps) {
 Kernel layerNorm(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
-    const auto rank = static_cast<std::int64_t>(shape.size());
-    std::vector<bool> isNormalized(shape.size(), !call.has("axes"));
-    if (call.has("axes"))
-        for (const std::int64_t axis : call.integers("axes")) {
-            if (axis < -rank || axis >= rank) call.refuse("an axis is outside the tensor");
-            isNormalized[static_cast<std::size_t>(axis < 0 ? axis + rank : axis)] = true;
-        }
+    const auto chosen = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
     Shape sizes, steps, otherSizes, otherSteps;
     std::int64_t step = x.type.count();
     bool isInnermost = true;
     for (std::size_t i = 0; i < shape.size() && step > 0; ++i) {
+        const bool isNormalized = !call.has("axes") || chosen.contains(i);
         step /= shape[i];
-        (isNormalized[i] ? sizes : otherSizes).push_back(shape[i]);
-        (isNormalized[i] ? steps : otherSteps).push_back(step);
-        if (!isNormalized[i] && shape[i] != 1 && product(sizes, 0) != 1) isInnermost = false;
+        (isNormalized ? sizes : otherSizes).push_back(shape[i]);
+        (isNormalized ? steps : otherSteps).push_back(step);
+        if (!isNormalized && shape[i] != 1 && product(sizes, 0) != 1) isInnermost = false;
     }
     const std::int64_t count = product(sizes, 0), rows = product(otherSizes, 0);
     const auto gamma = optionalReals(call, "gamma", count), beta = optionalReals(call, "beta", count);

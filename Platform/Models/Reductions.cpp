@@ -1,6 +1,7 @@
 #include "Platform/Models/Kernels.h"
 #include "Platform/Models/Parallel.h"
 #include "Platform/Models/RealFunctions.h"
+#include "Platform/Models/Shapes.h"
 
 #include <algorithm>
 #include <bit>
@@ -137,25 +138,20 @@ struct Groups {
 
     explicit Groups(Call& call, const TensorType& x) : result{x.kind, {}} {
         const std::size_t rank = x.shape.size();
-        std::vector<bool> isReduced(rank, !call.has("axes"));
-        if (call.has("axes"))
-            for (const std::int64_t axis : call.integers("axes")) {
-                const auto dimensions = static_cast<std::int64_t>(rank);
-                if (axis < -dimensions || axis >= dimensions) call.refuse("an axis is outside the tensor");
-                isReduced[static_cast<std::size_t>(axis < 0 ? axis + dimensions : axis)] = true;
-            }
+        const auto chosen = call.has("axes") ? axes(call, rank) : std::set<std::size_t>{};
         const bool keepsDimensions = call.boolean("keep_dims", false);
         for (std::size_t i = 0; i < rank; ++i) {
-            if (!isReduced[i])
+            const bool isReduced = !call.has("axes") || chosen.contains(i);
+            if (!isReduced)
                 result.shape.push_back(x.shape[i]);
             else if (keepsDimensions)
                 result.shape.push_back(1);
-            if (isReduced[i]) reducedCount *= x.shape[i];
+            if (isReduced) reducedCount *= x.shape[i];
             if (x.shape[i] == 1) continue;
-            if (!groups.empty() && groups.back().isReduced == isReduced[i])
+            if (!groups.empty() && groups.back().isReduced == isReduced)
                 groups.back().size *= x.shape[i];
             else
-                groups.push_back({x.shape[i], isReduced[i], 0});
+                groups.push_back({x.shape[i], isReduced, 0});
         }
         std::int64_t step = 1;
         for (auto group = groups.rbegin(); group != groups.rend(); ++group)

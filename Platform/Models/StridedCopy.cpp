@@ -13,13 +13,6 @@ constexpr std::int64_t tile = 16;
 
 } // namespace
 
-Shape rowMajorSteps(const Shape& shape) {
-    Shape steps(shape.size());
-    std::int64_t step = 1;
-    for (std::size_t i = shape.size(); i-- > 0; step *= shape[i]) steps[i] = step;
-    return steps;
-}
-
 StridedCopy::StridedCopy(const Shape& sizes, const Shape& fromSteps, const Shape& toSteps) {
     isEmpty_ = std::ranges::count(sizes, 0) > 0;
     for (std::size_t i = 0; i < sizes.size(); ++i) {

@@ -8,9 +8,6 @@
 
 namespace platform::network {
 
-/// Steps between the elements of each dimension in row-major order.
-Shape rowMajorSteps(const Shape& shape);
-
 /// Copies a box of elements whose dimensions lie any steps apart on both sides: the one loop behind
 /// transposing, slicing, joining and repeating. Steps may be negative, and 0 on the reading side.
 class StridedCopy {

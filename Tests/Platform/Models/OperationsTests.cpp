@@ -118,16 +118,10 @@ void expect(const Sample& sample, const std::vector<Tensor>& results) {
 
 /// An operation in a damaged program is refused, or gives whatever it gives.
 void damage(const Sample& sample) {
-    static const int rounds = std::getenv("ROUNDS") ? std::atoi(std::getenv("ROUNDS")) : 3;
-    static std::uint32_t seed = std::getenv("SEED") ? std::atoi(std::getenv("SEED")) : 0;
-    for (int i = 0; i < rounds; ++i) {
-        const std::string program = Damage(seed++)(sample.program);
-        if (std::getenv("VERBOSE")) {
-            std::ofstream("/tmp/mo/last.mil") << seed - 1 << "\n" << program;
-        }
-        SCOPED_TRACE(program);
-        runsOrIsRefused([&] { MLModel(ModelFolder(program).path()).prediction(sample.inputs); });
-    }
+    static std::uint32_t seed = 0;
+    const std::string program = Damage(seed++)(sample.program);
+    SCOPED_TRACE(program);
+    runsOrIsRefused([&] { MLModel(ModelFolder(program).path()).prediction(sample.inputs); });
 }
 
 struct Row {

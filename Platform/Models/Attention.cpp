@@ -50,13 +50,6 @@ struct Mask {
     }
 };
 
-/// Memory that a thread keeps for its part of the scores.
-float* scoresOfThread(std::int64_t count) {
-    thread_local Tensor memory;
-    if (!memory.memory || memory.type.count() < count) memory = Tensor({Kind::real, {count}});
-    return memory.reals();
-}
-
 } // namespace
 
 Kernel prepareAttention(Call& call, const AttentionForm& form) {
@@ -106,7 +99,8 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
                 const std::int64_t first = part % blocks * block,
                                    count = std::min(block, query.count - first);
                 const std::int64_t keys = key.count;
-                float* const scores = scoresOfThread(keys * count);
+                thread_local ThreadMemory memory;
+                float* const scores = memory.floats(keys * count);
                 float* const result =
                     run.out<float>() + static_cast<std::int64_t>(head) * query.count * value.width;
                 const auto finishScores = [&](std::int64_t queryStep, std::int64_t keyStep) {
@@ -118,16 +112,14 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
                         }
                 };
                 if (areColumns) {
-                    Matrix queries = query.columns(run, head);
-                    queries.elements = queries.at(0, first);
+                    const Matrix queries = query.columns(run, head).from(0, first);
                     multiplyHere(keys, count, query.width, key.rows(run, head), queries, scores, count);
                     finishScores(1, count);
                     softmaxColumns(scores, scores, keys, count, count);
                     multiplyHere(value.width, count, keys, value.columns(run, head), {scores, count, false},
                                  result + first, query.count);
                 } else {
-                    Matrix queries = query.rows(run, head);
-                    queries.elements = queries.at(first, 0);
+                    const Matrix queries = query.rows(run, head).from(first, 0);
                     multiplyHere(count, keys, query.width, queries, key.columns(run, head), scores, keys);
                     finishScores(keys, 1);
                     softmaxRows(scores, scores, count, keys);

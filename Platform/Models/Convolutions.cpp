@@ -2,6 +2,7 @@
 #include "Platform/Models/Gemm.h"
 #include "Platform/Models/Kernels.h"
 #include "Platform/Models/Parallel.h"
+#include "Platform/Models/Weights.h"
 
 #include <algorithm>
 #include <array>
@@ -29,7 +30,8 @@ struct Geometry {
 };
 
 struct Convolution {
-    Operand x, weight;
+    Operand x;
+    Weights weight;
     Geometry geometry;
     Shape resultShape;
 };
@@ -37,11 +39,9 @@ struct Convolution {
 // What conv and conv_transpose have in common: operands, groups, strides and padding. `padTotal` receives the
 // padding on both sides, or -1 for "as much as `same` needs".
 Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
-    Convolution result;
-    result.x = call.input("x");
-    result.weight = call.input("weight");
+    Convolution result{call.input("x"), Weights(call, "weight"), {}, {}};
     const Shape& shape = result.x.type.shape;
-    const Shape& weight = result.weight.type.shape;
+    const Shape& weight = result.weight.shape();
     if (shape.size() < 3 || shape.size() > 5 || weight.size() != shape.size())
         call.refuse("its weight doesn't fit its input");
     const std::size_t rank = shape.size() - 2;
@@ -176,7 +176,7 @@ Kernel prepareConv(Call& call) {
     bool isLower = false;
     Convolution convolution = readConvolution(call, padTotal, isLower);
     Geometry& geometry = convolution.geometry;
-    const Shape& weight = convolution.weight.type.shape;
+    const Shape& weight = convolution.weight.shape();
     if (weight[1] != geometry.inputChannels || weight[0] % geometry.groups != 0)
         call.refuse("its weight doesn't fit its input");
     geometry.outputChannels = weight[0] / geometry.groups;
@@ -199,24 +199,24 @@ Kernel prepareConv(Call& call) {
     kernel.results = {{Kind::real, convolution.resultShape}};
     finishing.checkAddend(call, kernel.results[0]);
     if (geometry.groups > 1 && geometry.inputChannels * geometry.outputChannels <= 4) {
+        const Operand weights = call.input("weight");
         kernel.run = [=](const Run& run) {
-            parallelFor(geometry.batch * geometry.groups, geometry.outputChannels * size * depth,
-                        [&](std::int64_t first, std::int64_t last) {
-                            for (std::int64_t part = first; part < last; ++part) {
-                                const std::int64_t firstChannel =
-                                                       part % geometry.groups * geometry.outputChannels,
-                                                   start = part * geometry.outputChannels * size;
-                                float* const result = run.out<float>() + start;
-                                convolveDirectly(run.in<float>(convolution.x) +
-                                                     part * geometry.inputChannels * geometry.inputSize(),
-                                                 run.in<float>(convolution.weight) + firstChannel * depth,
-                                                 geometry, result);
-                                complete({.rowBias = finishing.biasFor(run, firstChannel),
-                                          .activation = finishing.activation,
-                                          .addend = finishing.addendFor(run, start)},
-                                         result, geometry.outputChannels, size);
-                            }
-                        });
+            parallelFor(
+                geometry.batch * geometry.groups, geometry.outputChannels * size * depth,
+                [&](std::int64_t first, std::int64_t last) {
+                    for (std::int64_t part = first; part < last; ++part) {
+                        const std::int64_t firstChannel = part % geometry.groups * geometry.outputChannels,
+                                           start = part * geometry.outputChannels * size;
+                        float* const result = run.out<float>() + start;
+                        convolveDirectly(run.in<float>(convolution.x) +
+                                             part * geometry.inputChannels * geometry.inputSize(),
+                                         run.in<float>(weights) + firstChannel * depth, geometry, result);
+                        complete({.rowBias = finishing.biasFor(run, firstChannel),
+                                  .activation = finishing.activation,
+                                  .addend = finishing.addendFor(run, start)},
+                                 result, geometry.outputChannels, size);
+                    }
+                });
         };
         return kernel;
     }
@@ -226,14 +226,14 @@ Kernel prepareConv(Call& call) {
             const std::int64_t group = part % geometry.groups;
             const float* x =
                 run.in<float>(convolution.x) + part * geometry.inputChannels * geometry.inputSize();
-            const float* weights =
-                run.in<float>(convolution.weight) + group * geometry.outputChannels * depth;
+            const Matrix weights =
+                convolution.weight.matrix(run, group * geometry.outputChannels * depth, depth, false);
             const std::int64_t start = part * geometry.outputChannels * size;
             if (!geometry.isPointwise()) {
                 unfold(x, geometry, run.scratch<float>());
                 x = run.scratch<float>();
             }
-            multiply(geometry.outputChannels, size, depth, {weights, depth, false}, {x, size, false},
+            multiply(geometry.outputChannels, size, depth, weights, {x, size, false},
                      run.out<float>() + start, size,
                      {.rowBias = finishing.biasFor(run, group * geometry.outputChannels),
                       .activation = finishing.activation,
@@ -248,7 +248,7 @@ Kernel prepareConvTranspose(Call& call) {
     bool isLower = false;
     Convolution convolution = readConvolution(call, padTotal, isLower);
     Geometry& geometry = convolution.geometry;
-    const Shape& weight = convolution.weight.type.shape;
+    const Shape& weight = convolution.weight.shape();
     if (weight[0] != geometry.inputChannels * geometry.groups)
         call.refuse("its weight doesn't fit its input");
     geometry.outputChannels = weight[1];
@@ -279,12 +279,13 @@ Kernel prepareConvTranspose(Call& call) {
         for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
             const std::int64_t group = part % geometry.groups;
             const float* x = run.in<float>(convolution.x) + part * geometry.inputChannels * columns;
-            const float* weights = run.in<float>(convolution.weight) + group * geometry.inputChannels * rows;
+            const Matrix weights =
+                convolution.weight.matrix(run, group * geometry.inputChannels * rows, rows, true);
             const float* bias = finishing.biasFor(run, group * geometry.outputChannels);
             float* result = run.out<float>() + part * geometry.outputChannels * size;
             float* contributions = run.scratch<float>();
-            multiply(rows, columns, geometry.inputChannels, {weights, rows, true}, {x, columns, false},
-                     contributions, columns);
+            multiply(rows, columns, geometry.inputChannels, weights, {x, columns, false}, contributions,
+                     columns);
             fillWithBias(bias, geometry.outputChannels, size, result);
             parallelFor(geometry.outputChannels, geometry.kernelSize() * columns,
                         [&](std::int64_t first, std::int64_t last) {

@@ -263,6 +263,13 @@ const Constant& KnownCall::stored(std::string_view name) {
     return *value.constant;
 }
 
+std::shared_ptr<const Constant> KnownCall::halfPrecision(std::string_view name) const {
+    const auto& constant = knowledge_.value(single(name)).constant;
+    const bool isHalf = constant && constant->element == ElementType::fp16 &&
+                        reinterpret_cast<std::uintptr_t>(constant->data.get()) % alignof(Float16) == 0;
+    return isHalf ? constant : nullptr;
+}
+
 std::vector<Tensor> KnownCall::runBlock(const std::string& name, const std::vector<Tensor>& parameters) {
     const auto block = operation_.blocks.find(name);
     if (block == operation_.blocks.end()) refuse(fmt::format("\"{}\" is missing", name));

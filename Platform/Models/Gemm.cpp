@@ -4,7 +4,9 @@
 #include "Platform/Models/RealFunctions.h"
 
 #include <algorithm>
-#include <dnnl.hpp>
+#include <dnnl.h>
+#include <immintrin.h>
+#include <utility>
 
 namespace platform::network {
 namespace {
@@ -86,6 +88,56 @@ LAVENA_VECTORIZED void dotRows(const float* matrix, std::int64_t rowStep, const 
     }
 }
 
+// Four rows of half precision by a vector of single precision. Returns how many elements of each were done.
+// The compiler doesn't vectorize this conversion by itself; memory is the limit here, not the width of the
+// registers.
+__attribute__((target("avx2,fma,f16c"))) std::int64_t
+dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, float* sums) {
+    __m256 all[4] = {_mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps()};
+    std::int64_t i = 0;
+    for (; i + 8 <= depth; i += 8) {
+        const __m256 factor = _mm256_loadu_ps(x + i);
+        for (int row = 0; row < 4; ++row) {
+            const __m128i halves = _mm_loadu_si128(reinterpret_cast<const __m128i*>(rows[row] + i));
+            all[row] = _mm256_fmadd_ps(_mm256_cvtph_ps(halves), factor, all[row]);
+        }
+    }
+    for (int row = 0; row < 4; ++row) {
+        alignas(32) float parts[8];
+        _mm256_store_ps(parts, all[row]);
+        sums[row] =
+            ((parts[0] + parts[1]) + (parts[2] + parts[3])) + ((parts[4] + parts[5]) + (parts[6] + parts[7]));
+    }
+    return i;
+}
+
+void dotHalfRows(const Float16* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
+                 std::int64_t rows, float* result, std::int64_t resultStep) {
+    static const bool isVectorized =
+        __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("f16c");
+    for (std::int64_t row = 0; row < rows; row += 4) {
+        const std::int64_t count = std::min<std::int64_t>(4, rows - row);
+        const Float16* four[4];
+        for (std::int64_t i = 0; i < 4; ++i) four[i] = matrix + std::min(row + i, rows - 1) * rowStep;
+        float sums[4] = {};
+        const std::int64_t done = isVectorized ? dotFourHalfRows(four, x, depth, sums) : 0;
+        for (std::int64_t i = 0; i < count; ++i) {
+            for (std::int64_t j = done; j < depth; ++j) sums[i] += static_cast<float>(four[i][j]) * x[j];
+            result[(row + i) * resultStep] = sums[i];
+        }
+    }
+}
+
+/// The matrix in single precision, in the thread's own memory.
+Matrix widened(const Matrix& matrix, std::int64_t rows, std::int64_t columns, ThreadMemory& memory) {
+    if (matrix.isTransposed) std::swap(rows, columns);
+    float* const elements = memory.floats(rows * columns);
+    for (std::int64_t row = 0; row < rows; ++row)
+        convert(matrix.halves + row * matrix.rowStep, elements + row * columns,
+                static_cast<std::size_t>(columns));
+    return {elements, columns, matrix.isTransposed};
+}
+
 // The sum of a matrix's rows, each multiplied by its number in x.
 LAVENA_VECTORIZED void combineRows(const float* matrix, std::int64_t rowStep, const float* x,
                                    std::int64_t rows, std::int64_t columns, float* result) {
@@ -113,6 +165,15 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
     // A product with a vector is bound by reading the matrix, which the general function first copies.
     const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
     const bool bIsVector = columns == 1 && (b.isTransposed || b.rowStep == 1 || depth == 1);
+    if (a.halves || b.halves) {
+        if (bIsVector && !a.isTransposed && a.halves && b.elements)
+            return dotHalfRows(a.halves, a.rowStep, b.elements, depth, rows, result, resultStep);
+        if (aIsVector && b.isTransposed && b.halves && a.elements)
+            return dotHalfRows(b.halves, b.rowStep, a.elements, depth, columns, result, 1);
+        thread_local ThreadMemory memoryA, memoryB;
+        return multiplyHere(rows, columns, depth, a.halves ? widened(a, rows, depth, memoryA) : a,
+                            b.halves ? widened(b, depth, columns, memoryB) : b, result, resultStep);
+    }
     if (bIsVector && !a.isTransposed)
         return dotRows(a.elements, a.rowStep, b.elements, depth, rows, result, resultStep);
     if (aIsVector && b.isTransposed)
@@ -154,8 +215,7 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
                  const std::int64_t partRows = edge(rows, rowPart + 1, rowParts) - row,
                                     partColumns = edge(columns, columnPart + 1, columnParts) - column;
                  if (partRows == 0 || partColumns == 0) return;
-                 multiplyHere(partRows, partColumns, depth, {a.at(row, 0), a.rowStep, a.isTransposed},
-                              {b.at(0, column), b.rowStep, b.isTransposed},
+                 multiplyHere(partRows, partColumns, depth, a.from(row, 0), b.from(0, column),
                               result + row * resultStep + column, resultStep);
                  finishPart(finish, result, resultStep, row, partRows, column, partColumns);
              }));

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Models/Float16.h"
+
 #include <cstdint>
 
 namespace platform::network {
@@ -9,9 +11,16 @@ struct Matrix {
     const float* elements = nullptr;
     std::int64_t rowStep = 0; ///< from one row in memory to the next
     bool isTransposed = false;
+    const Float16* halves = nullptr; ///< instead of `elements`
 
-    const float* at(std::int64_t row, std::int64_t column) const {
-        return elements + (isTransposed ? column * rowStep + row : row * rowStep + column);
+    /// The matrix that begins so many elements later in memory.
+    Matrix shifted(std::int64_t offset) const {
+        return {elements ? elements + offset : nullptr, rowStep, isTransposed,
+                halves ? halves + offset : nullptr};
+    }
+    /// The matrix without its first rows and columns.
+    Matrix from(std::int64_t row, std::int64_t column) const {
+        return shifted(isTransposed ? column * rowStep + row : row * rowStep + column);
     }
 };
 

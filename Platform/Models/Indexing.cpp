@@ -1,3 +1,4 @@
+#include "Platform/Models/Float16.h"
 #include "Platform/Models/Kernels.h"
 #include "Platform/Models/Parallel.h"
 #include "Platform/Models/Shapes.h"
@@ -48,7 +49,10 @@ void copyElements(const Element* from, Element* to, std::int64_t count) {
 }
 
 Kernel gather(Call& call) {
-    const Operand x = call.input("x"), indices = indexes(call);
+    const Operand indices = indexes(call);
+    // A table of embeddings is large, and few of its rows are read.
+    const auto half = call.halfPrecision("x");
+    const Operand x = half ? Operand{0, call.typeOf("x")} : call.input("x");
     const Shape& shape = x.type.shape;
     if (shape.empty()) call.refuse("there is nothing to take from");
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
@@ -62,14 +66,19 @@ Kernel gather(Call& call) {
     kernel.results = {{x.type.kind, std::move(result)}};
     if (size == 0 && kernel.results[0].count() > 0) call.refuse("there is nothing to take from");
     kernel.run = [=](const Run& run) {
-        const Element* const from = run.in<Element>(x);
+        const Element* const from = half ? nullptr : run.in<Element>(x);
+        const auto* const halves = half ? reinterpret_cast<const Float16*>(half->data.get()) : nullptr;
         const Element* const index = run.in<Element>(indices);
         Element* const to = run.out<Element>();
         parallelFor(batches * outer * count, inner, [&](std::int64_t first, std::int64_t last) {
             for (std::int64_t i = first; i < last; ++i) {
                 const std::int64_t block = i / count;
                 const std::int64_t place = inside(index[block / outer * count + i % count], size);
-                copyElements(from + (block * size + place) * inner, to + i * inner, inner);
+                const std::int64_t start = (block * size + place) * inner;
+                if (halves)
+                    convert(halves + start, run.out<float>() + i * inner, static_cast<std::size_t>(inner));
+                else
+                    copyElements(from + start, to + i * inner, inner);
             }
         });
     };

@@ -121,6 +121,9 @@ public:
     virtual std::string text(std::string_view argument) = 0;
     /// A constant as it is stored, without any conversion (compressed weights).
     virtual const Constant& stored(std::string_view argument) = 0;
+    /// The same for weights in half precision, so that a kernel can read them where they lie, in half the memory;
+    /// null for everything else.
+    virtual std::shared_ptr<const Constant> halfPrecision(std::string_view argument) const = 0;
 
     /// What `make` works out from an argument alone, such as packed weights. The weights of a model are
     /// worked out once, however often the operation is prepared; `form` tells apart what different callers

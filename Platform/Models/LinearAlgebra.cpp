@@ -3,6 +3,7 @@
 #include "Platform/Models/Gemm.h"
 #include "Platform/Models/Kernels.h"
 #include "Platform/Models/Parallel.h"
+#include "Platform/Models/Weights.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -21,11 +22,12 @@ std::int64_t productOf(const Shape& shape, std::size_t first, std::size_t last) 
 
 // x · Wᵀ + b over the last dimension.
 Kernel prepareLinear(Call& call) {
-    const Operand x = call.input("x"), weight = call.input("weight");
+    const Operand x = call.input("x");
+    const Weights weight(call, "weight");
     const Shape& shape = x.type.shape;
-    if (weight.type.shape.size() != 2 || shape.empty() || shape.back() != weight.type.shape[1])
+    if (weight.shape().size() != 2 || shape.empty() || shape.back() != weight.shape()[1])
         call.refuse("its weight doesn't fit its input");
-    const std::int64_t outputs = weight.type.shape[0], depth = weight.type.shape[1];
+    const std::int64_t outputs = weight.shape()[0], depth = weight.shape()[1];
     const std::int64_t rows = productOf(shape, 0, shape.size() - 1);
     const Finishing finishing(call, outputs);
 
@@ -34,7 +36,7 @@ Kernel prepareLinear(Call& call) {
     kernel.results[0].shape.back() = outputs;
     finishing.checkAddend(call, kernel.results[0]);
     kernel.run = [=](const Run& run) {
-        multiply(rows, outputs, depth, {run.in<float>(x), depth, false}, {run.in<float>(weight), depth, true},
+        multiply(rows, outputs, depth, {run.in<float>(x), depth, false}, weight.matrix(run, 0, depth, true),
                  run.out<float>(), outputs,
                  {.columnBias = finishing.biasFor(run),
                   .activation = finishing.activation,
@@ -51,10 +53,15 @@ struct Products {
     std::vector<std::int64_t> x, y, result;
 
     void run(const float* xElements, const float* yElements, float* results) const {
+        run({xElements, xStep, transposesX}, {yElements, yStep, transposesY}, results);
+    }
+
+    /// `xElements` and `yElements` are the first of the matrices.
+    void run(const Matrix& xElements, const Matrix& yElements, float* results) const {
         const auto one = [&](std::int64_t number) {
             const auto i = static_cast<std::size_t>(number);
-            multiply(rows, columns, depth, {xElements + x[i], xStep, transposesX},
-                     {yElements + y[i], yStep, transposesY}, results + result[i], resultStep);
+            multiply(rows, columns, depth, xElements.shifted(x[i]), yElements.shifted(y[i]),
+                     results + result[i], resultStep);
         };
         // One large product keeps all threads busy by itself; small ones are shared out.
         const auto count = static_cast<std::int64_t>(x.size());
@@ -66,12 +73,11 @@ struct Products {
 };
 
 Kernel prepareMatmul(Call& call) {
-    const Operand x = call.input("x"), y = call.input("y");
+    const Weights x(call, "x"), y(call, "y");
     const bool transposesX = call.boolean("transpose_x", false),
                transposesY = call.boolean("transpose_y", false);
-    Shape xShape = x.type.shape, yShape = y.type.shape;
-    if (xShape.empty() || yShape.empty() || x.type.kind != Kind::real || y.type.kind != Kind::real)
-        call.refuse("it needs two tensors of fractions");
+    Shape xShape = x.shape(), yShape = y.shape();
+    if (xShape.empty() || yShape.empty()) call.refuse("its operands' shapes don't fit");
     const bool xIsVector = xShape.size() == 1, yIsVector = yShape.size() == 1;
     if (xIsVector) xShape.insert(xShape.begin(), 1);
     if (yIsVector) yShape.push_back(1);
@@ -98,7 +104,10 @@ Kernel prepareMatmul(Call& call) {
     kernel.results = {{Kind::real, batch}};
     if (!xIsVector) kernel.results[0].shape.push_back(products.rows);
     if (!yIsVector) kernel.results[0].shape.push_back(products.columns);
-    kernel.run = [=](const Run& run) { products.run(run.in<float>(x), run.in<float>(y), run.out<float>()); };
+    kernel.run = [=](const Run& run) {
+        products.run(x.matrix(run, 0, products.xStep, products.transposesX),
+                     y.matrix(run, 0, products.yStep, products.transposesY), run.out<float>());
+    };
     return kernel;
 }
 

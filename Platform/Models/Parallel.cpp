@@ -153,6 +153,11 @@ void runParts(std::int64_t parts, const PartialWork& work) {
 int coresInUse() { return pool()->cores(); }
 void useCores(int count) { pool() = std::make_unique<Pool>(std::max(count, 1)); }
 
+float* ThreadMemory::floats(std::int64_t count) {
+    if (memory_.size() < static_cast<std::size_t>(count)) memory_ = std::vector<float>(static_cast<std::size_t>(count));
+    return memory_.data();
+}
+
 SingleThreaded::SingleThreaded() : before_(omp_get_max_threads()) { omp_set_num_threads(1); }
 SingleThreaded::~SingleThreaded() { omp_set_num_threads(before_); }
 

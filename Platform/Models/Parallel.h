@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <vector>
 
 namespace platform::network {
 
@@ -40,6 +41,15 @@ public:
 
 private:
     int before_;
+};
+
+/// Memory that a thread keeps for its own use, from one operation to the next.
+class ThreadMemory {
+public:
+    float* floats(std::int64_t count);
+
+private:
+    std::vector<float> memory_;
 };
 
 /// Calls body(first, last) for parts of 0 to count, on several threads when the whole is worth it: `cost` is

@@ -11,7 +11,7 @@ namespace platform::network {
 std::int64_t TensorType::count() const {
     std::int64_t count = 1;
     for (const std::int64_t size : shape) {
-        if (size < 0 || __builtin_mul_overflow(count, size, &count) || count > (std::int64_t{1} << 40))
+        if (size < 0 || __builtin_mul_overflow(count, size, &count) || count > (std::int64_t{1} << 31))
             throw MLModelError(MLModelError::Reason::damaged,
                                "The model works with an impossibly large tensor.");
     }

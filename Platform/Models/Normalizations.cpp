@@ -1,9 +1,11 @@
 #include "Platform/Models/Elementwise.h"
+#include "Platform/Models/MLModelError.h"
 #include "Platform/Models/Shapes.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
-#include <vector>
+#include <set>
 
 namespace platform::network {
 namespace {
@@ -155,91 +157,49 @@ LAVENA_VECTORIZED void normalizeColumns(const float* x, const float* gamma, cons
     }
 }
 
-/// The place of every element of a box that lies in a larger tensor, whose steps are given.
-std::vector<std::int64_t> placesIn(const Shape& sizes, const Shape& steps) {
-    std::vector<std::int64_t> places{0};
-    for (std::size_t i = 0; i < sizes.size(); ++i) {
-        std::vector<std::int64_t> next;
-        next.reserve(places.size() * static_cast<std::size_t>(sizes[i]));
-        for (const std::int64_t place : places)
-            for (std::int64_t j = 0; j < sizes[i]; ++j) next.push_back(place + j * steps[i]);
-        places = std::move(next);
-    }
-    return places;
-}
-
 Kernel layerNorm(Call& call) {
     const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
     const auto chosen = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
-    Shape sizes, steps, otherSizes, otherSteps;
-    std::int64_t step = x.type.count();
-    bool isInnermost = true;
-    for (std::size_t i = 0; i < shape.size() && step > 0; ++i) {
-        const bool isNormalized = !call.has("axes") || chosen.contains(i);
-        step /= shape[i];
-        (isNormalized ? sizes : otherSizes).push_back(shape[i]);
-        (isNormalized ? steps : otherSteps).push_back(step);
-        if (!isNormalized && shape[i] != 1 && product(sizes, 0) != 1) isInnermost = false;
+    // Elements before, among and behind the dimensions that are normalized together.
+    std::int64_t outer = 1, count = 1, inner = 1;
+    for (std::size_t i = 0; i < shape.size(); ++i) {
+        if (shape[i] == 1) continue;
+        if (call.has("axes") && !chosen.contains(i)) {
+            (count == 1 ? outer : inner) *= shape[i];
+        } else {
+            if (inner != 1)
+                throw MLModelError(MLModelError::Reason::unsupported,
+                                   "A layer_norm over dimensions that aren't neighbours is not supported.");
+            count *= shape[i];
+        }
     }
-    const std::int64_t count = product(sizes, 0), rows = product(otherSizes, 0);
     const auto gamma = optionalReals(call, "gamma", count), beta = optionalReals(call, "beta", count);
     const float epsilon = call.real("epsilon", 1e-5f);
 
     Kernel kernel;
     kernel.results = {x.type};
-    if (x.type.count() == 0) {
-        kernel.run = [](const Run&) {};
-    } else if (isInnermost) {
-        kernel.mayOverwriteInput = true;
-        kernel.run = [=](const Run& run) {
-            const float *const from = run.in<float>(x), *const scale = at(run, gamma),
-                               *const shift = at(run, beta);
-            float* const to = run.out<float>();
-            parallelFor(rows, count * 4, [&](std::int64_t first, std::int64_t last) {
-                normalizeRows(from + first * count, scale, shift, to + first * count, last - first, count,
-                              epsilon);
-            });
-        };
-    } else if (sizes.size() == 1) {
-        // One dimension in the middle: the channels of [batch, channels, 1, time].
-        const std::int64_t inner = steps[0], outer = rows / inner;
-        constexpr std::int64_t block = 64;
-        const std::int64_t blocks = (inner + block - 1) / block;
-        kernel.mayOverwriteInput = true;
-        kernel.run = [=](const Run& run) {
-            const float *const from = run.in<float>(x), *const scale = at(run, gamma),
-                               *const shift = at(run, beta);
-            float* const to = run.out<float>();
-            parallelFor(outer * blocks, count * block * 4, [&](std::int64_t first, std::int64_t last) {
-                for (std::int64_t part = first; part < last; ++part) {
-                    const std::int64_t column = part % blocks * block;
-                    const std::int64_t offset = part / blocks * count * inner + column;
-                    normalizeColumns(from + offset, scale, shift, to + offset, count, inner,
-                                     std::min(block, inner - column), epsilon);
-                }
-            });
-        };
-    } else {
-        const auto places = placesIn(sizes, steps), starts = placesIn(otherSizes, otherSteps);
-        kernel.mayOverwriteInput = true;
-        kernel.run = [=](const Run& run) {
-            const float *const scale = at(run, gamma), *const shift = at(run, beta);
-            for (const std::int64_t start : starts) {
-                const float* const from = run.in<float>(x) + start;
-                float* const to = run.out<float>() + start;
-                float sum = 0, squares = 0;
-                for (const std::int64_t place : places) sum += from[place];
-                const float mean = sum / static_cast<float>(count);
-                for (const std::int64_t place : places)
-                    squares += (from[place] - mean) * (from[place] - mean);
-                const float unit = 1 / std::sqrt(squares / static_cast<float>(count) + epsilon);
-                for (std::size_t i = 0; i < places.size(); ++i)
-                    to[places[i]] =
-                        (from[places[i]] - mean) * unit * (scale ? scale[i] : 1) + (shift ? shift[i] : 0);
+    kernel.mayOverwriteInput = true;
+    // Rows are worked on whole, columns in blocks side by side.
+    constexpr std::int64_t block = 64;
+    const std::int64_t blocks = (inner + block - 1) / block;
+    const std::int64_t parts = count == 0 ? 0 : outer * blocks;
+    kernel.run = [=](const Run& run) {
+        const float *const from = run.in<float>(x), *const scale = at(run, gamma),
+                           *const shift = at(run, beta);
+        float* const to = run.out<float>();
+        parallelFor(parts, count * std::min(inner, block) * 4, [&](std::int64_t first, std::int64_t last) {
+            if (inner == 1)
+                return normalizeRows(from + first * count, scale, shift, to + first * count, last - first,
+                                     count, epsilon);
+            for (std::int64_t part = first; part < last; ++part) {
+                const std::int64_t column = part % blocks * block;
+                const std::int64_t offset = part / blocks * count * inner + column;
+                normalizeColumns(from + offset, scale, shift, to + offset, count, inner,
+                                 std::min(block, inner - column), epsilon);
             }
-        };
-    }
+        });
+    };
     return kernel;
 }
 

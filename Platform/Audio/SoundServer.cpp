@@ -1,8 +1,11 @@
 #include "Platform/Audio/SoundServer.h"
 
 #include "Platform/Audio/AudioError.h"
+#include "Platform/System/Folders.h"
 
 #include <algorithm>
+#include <charconv>
+#include <unistd.h>
 
 namespace platform {
 
@@ -103,6 +106,28 @@ std::optional<SoundServer::Microphone> SoundServer::defaultMicrophone() {
     const auto chosen =
         std::find_if(all.begin(), all.end(), [&](const auto& each) { return each.name == choice; });
     return chosen == all.end() ? all.front() : *chosen;
+}
+
+std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {
+    std::map<std::uint32_t, Program> found;
+    each<pa_client_info>(pa_context_get_client_info_list, [&](const pa_client_info& client) {
+        const auto property = [&](const char* name) -> std::string {
+            const char* value = pa_proplist_gets(client.proplist, name);
+            return value ? value : "";
+        };
+        Program program{{}, property(PA_PROP_APPLICATION_PROCESS_BINARY), property(PA_PROP_APPLICATION_ID)};
+        const auto number = property(PA_PROP_APPLICATION_PROCESS_ID);
+        std::int32_t pid = 0;
+        std::from_chars(number.data(), number.data() + number.size(), pid);
+        if (pid > 0) program.pid = pid;
+        found.emplace(client.index, std::move(program));
+    });
+    return found;
+}
+
+bool SoundServer::Program::isThisProcess() const {
+    // Programs in sandboxes count their processes from 1: the number alone may be anybody's.
+    return pid == getpid() && executable == folders::executable().filename();
 }
 
 SoundStream::SoundStream(SoundServer& server, const char* title, const Source& source) : server_(server) {

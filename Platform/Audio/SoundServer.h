@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <pulse/pulseaudio.h>
@@ -61,6 +62,17 @@ public:
     std::vector<Microphone> microphones();
     /// The user's choice; when that is none (the sound of an output, say), the first microphone there is.
     std::optional<Microphone> defaultMicrophone();
+
+    /// What a program tells about itself when it connects.
+    struct Program {
+        std::optional<std::int32_t> pid; ///< inside a sandbox, the sandbox's number
+        std::string executable;          ///< the file's name
+        std::string identifier;          ///< of its desktop entry; most programs don't tell
+
+        bool isThisProcess() const;
+    };
+    /// By the client number that streams carry.
+    std::map<std::uint32_t, Program> programs();
 
     /// Waits for an operation's end and lets go of it. Under the lock, not from callbacks.
     void finish(pa_operation* operation);

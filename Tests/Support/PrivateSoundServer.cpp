@@ -93,8 +93,7 @@ PrivateSoundServer::startProgram(const std::string& name, std::vector<std::strin
     const Path program = state_->newPath() / name;
     platform::files::createFolder(program.parent_path());
     platform::files::copy("/usr/bin/pacat", program);
-    arguments.insert(arguments.begin(),
-                     {program, "--raw", "--format=float32le", "--channels=1", "--latency-msec=50"});
+    arguments.insert(arguments.begin(), {program, "--raw", "--format=float32le", "--channels=1"});
     auto process = start(std::move(arguments), state_->folder.path());
     const auto mark = "application.process.id = \"" + std::to_string(process->id()) + '"';
     waitUntil("the first sound of " + name, [&] {

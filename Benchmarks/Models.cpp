@@ -14,6 +14,8 @@
 #include "Platform/Models/Parallel.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
@@ -45,44 +47,53 @@ double encoderOperations(const Size& size) {
     return 2 * 3 * (80 * width * melFrames + width * width * frames) + size.layers * layer;
 }
 
-/// Seconds of the quickest of several runs: what else the machine does only ever adds to it.
-double quickest(int runs, const std::function<void()>& run) {
-    double best = 1e9;
-    for (int i = 0; i < runs; ++i) {
-        const auto start = std::chrono::steady_clock::now();
-        run();
-        best =
-            std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    }
+/// Seconds of the quickest run of each work, one after the other in every round: what else the machine does
+/// only ever adds to them, and to all alike.
+template<std::size_t N>
+std::array<double, N> quickest(int rounds, const std::array<std::function<void()>, N>& works) {
+    std::array<double, N> best;
+    best.fill(1e9);
+    for (int round = 0; round < rounds; ++round)
+        for (std::size_t i = 0; i < N; ++i) {
+            const auto start = std::chrono::steady_clock::now();
+            works[i]();
+            const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
+            best[i] = std::min(best[i], taken.count());
+        }
     return best;
 }
 
-/// Operations a second of a plain product of square matrices: oneDNN's own sharing out or the runtime's,
-/// whichever is quicker on the machine as busy as it is.
-double plainRate() {
-    constexpr std::int64_t side = 2048;
-    const std::vector<float> a(side * side, 0.5f), b(side * side, 0.25f);
-    std::vector<float> c(side * side);
-    const double shared = quickest(10, [&] {
-        platform::network::multiply(side, side, side, {a.data(), side, false}, {b.data(), side, false},
-                                    c.data(), side);
-    });
-    const double own = quickest(10, [&] {
-        dnnl_sgemm('N', 'N', side, side, side, 1, a.data(), side, b.data(), side, 0, c.data(), side);
-    });
-    return 2.0 * side * side * side / std::min(shared, own);
-}
+/// A plain product of two square matrices.
+class PlainProduct {
+public:
+    static constexpr std::int64_t side = 2048;
+    static constexpr double operations = 2.0 * side * side * side;
 
-/// Seconds to read so many bytes once from memory, with as many cores as are in use.
-double readingTime(std::size_t bytes) {
-    const std::vector<std::uint64_t> memory(bytes / 8, 1);
-    volatile std::uint64_t keep = 0;
-    return quickest(10, [&] {
-        std::uint64_t sum = 0;
-#pragma omp parallel for reduction(+ : sum)
-        for (std::size_t i = 0; i < memory.size(); ++i) sum += memory[i];
-        keep = sum;
-    });
+    /// With the runtime's way to share out the work, and with oneDNN's.
+    void shared() {
+        platform::network::multiply(side, side, side, {a_.data(), side, false}, {b_.data(), side, false},
+                                    c_.data(), side);
+    }
+    void own() {
+        dnnl_sgemm('N', 'N', side, side, side, 1, a_.data(), side, b_.data(), side, 0, c_.data(), side);
+    }
+
+private:
+    std::vector<float> a_ = std::vector<float>(side * side, 0.5f),
+                       b_ = std::vector<float>(side * side, 0.25f), c_ = std::vector<float>(side * side);
+};
+
+/// Reads memory once, with as many cores as are in use.
+void readAll(const std::vector<std::uint64_t>& memory) {
+    std::atomic<std::uint64_t> all = 0;
+    platform::network::parallelFor(static_cast<std::int64_t>(memory.size()), 1,
+                                   [&](std::int64_t first, std::int64_t last) {
+                                       std::uint64_t sums[8] = {};
+                                       for (; first + 8 <= last; first += 8)
+                                           for (int i = 0; i < 8; ++i)
+                                               sums[i] += memory[static_cast<std::size_t>(first + i)];
+                                       for (const std::uint64_t sum : sums) all += sum;
+                                   });
 }
 
 double greatestMemory() {
@@ -106,13 +117,17 @@ void measureEncoder(const std::filesystem::path& folder, const Size& size, const
     const MLModel model(folder);
     const MLMultiArray mel = noise({1, 80, 1, melFrames});
     const MLDictionaryFeatureProvider input({{"melspectrogram_features", mel}});
-    const double seconds = quickest(suffix.empty() ? 8 : 3, [&] { model.prediction(input); });
+    const auto predict = [&] { model.prediction(input); };
+    predict();
     if (suffix.empty())
         report(fmt::format("encoder.{}.memory", size.name),
                greatestMemory() /
                    static_cast<double>(std::filesystem::file_size(folder / "weights" / "weight.bin")));
+    PlainProduct product;
+    const auto [prediction, shared, own] =
+        quickest<3>(suffix.empty() ? 12 : 4, {predict, [&] { product.shared(); }, [&] { product.own(); }});
     report(fmt::format("encoder.{}.share{}", size.name, suffix),
-           encoderOperations(size) / seconds / plainRate());
+           encoderOperations(size) / prediction / (product.operations / std::min(shared, own)));
 }
 
 void measureDecoder(const std::filesystem::path& folder, const Size& size, const std::string& suffix) {
@@ -130,17 +145,20 @@ void measureDecoder(const std::filesystem::path& folder, const Size& size, const
                                              {"encoder_output_embeds", noise({1, size.width, 1, frames})},
                                              {"decoder_key_padding_mask", padding}});
     int step = 0;
-    const double seconds = quickest(60, [&] {
+    const auto predict = [&] {
         token.set(0, ++step * 7);
         place.set(0, step);
         here.fill(0);
         here.set(step, 1);
         model.prediction(input);
-    });
+    };
+    predict();
     const auto weights = std::filesystem::file_size(folder / "weights" / "weight.bin");
     if (suffix.empty())
         report(fmt::format("decoder.{}.memory", size.name), greatestMemory() / static_cast<double>(weights));
-    report(fmt::format("decoder.{}.multiple{}", size.name, suffix), seconds / readingTime(weights));
+    const std::vector<std::uint64_t> memory(weights / 8, 1);
+    const auto [prediction, reading] = quickest<2>(40, {predict, [&] { readAll(memory); }});
+    report(fmt::format("decoder.{}.multiple{}", size.name, suffix), prediction / reading);
 }
 
 /// Runs a measurement in a process of its own: memory and threads begin anew.

@@ -115,7 +115,10 @@ std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {
             const char* value = pa_proplist_gets(client.proplist, name);
             return value ? value : "";
         };
-        Program program{{}, property(PA_PROP_APPLICATION_PROCESS_BINARY), property(PA_PROP_APPLICATION_ID)};
+        const auto executable = property(PA_PROP_APPLICATION_PROCESS_BINARY);
+        // As for executableOfProcess(): a program may connect after its update.
+        Program program{
+            {}, executable.substr(0, executable.find(" (deleted)")), property(PA_PROP_APPLICATION_ID)};
         const auto number = property(PA_PROP_APPLICATION_PROCESS_ID);
         std::int32_t pid = 0;
         std::from_chars(number.data(), number.data() + number.size(), pid);

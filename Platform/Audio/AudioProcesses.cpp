@@ -1,0 +1,126 @@
+#include "Platform/Audio/AudioProcesses.h"
+
+#include "Platform/Audio/Applications.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/KnownApplications.h"
+#include "Platform/Audio/SoundServer.h"
+#include "Platform/System/Files.h"
+
+#include <algorithm>
+#include <charconv>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <sstream>
+#include <string_view>
+
+namespace platform {
+
+namespace {
+
+bool runs(std::int32_t pid, const std::string& executable) {
+    // The system cuts names that stand without their file to 15 bytes.
+    const auto name = executableOfProcess(pid).filename().string();
+    return name == executable || (name.size() == 15 && executable.starts_with(name));
+}
+
+/// The process's number inside the innermost of its sandboxes; 0 when it has ended meanwhile.
+std::int32_t innerNumber(const Path& process) {
+    std::int32_t number = 0;
+    try {
+        std::istringstream lines(files::read(process / "status"));
+        for (std::string line; std::getline(lines, line);) {
+            if (!line.starts_with("NSpid:")) continue;
+            const auto last = line.substr(line.find_last_of(" \t") + 1);
+            std::from_chars(last.data(), last.data() + last.size(), number);
+        }
+    } catch (const FileError&) {
+    }
+    return number;
+}
+
+/// A program in a sandbox tells its number there. Outside, that belongs to another process or to none.
+std::optional<std::int32_t> pidOf(const SoundServer::Program& program) {
+    if (!program.pid || program.executable.empty() || runs(*program.pid, program.executable))
+        return program.pid;
+    for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+        std::int32_t pid = 0;
+        const auto name = process.path().filename().string();
+        std::from_chars(name.data(), name.data() + name.size(), pid);
+        if (pid > 0 && innerNumber(process) == *program.pid && runs(pid, program.executable)) return pid;
+    }
+    return std::nullopt;
+}
+
+std::string identifierOf(const SoundServer::Program& program) {
+    for (const auto& name : {program.identifier, program.executable}) {
+        if (const auto* known = knownApplication(name)) return known->identifier;
+    }
+    return program.identifier.empty() ? program.executable : program.identifier;
+}
+
+/// What a client of the sound server does now.
+struct Use {
+    bool input = false, output = false;
+};
+
+std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
+    std::set<std::uint32_t> microphones;
+    for (const auto& microphone : server.microphones()) microphones.insert(microphone.index);
+    std::map<std::uint32_t, Use> uses;
+    server.each<pa_source_output_info>(
+        pa_context_get_source_output_info_list, [&](const pa_source_output_info& stream) {
+            // A volume control's level meter: PulseAudio tells it by the method, PipeWire by the property.
+            const bool isMeter =
+                std::string_view(stream.resample_method ? stream.resample_method : "") == "peaks" ||
+                pa_proplist_contains(stream.proplist, "resample.peaks");
+            uses[stream.client].input |= !stream.corked && !isMeter && microphones.contains(stream.source);
+        });
+    server.each<pa_sink_input_info>(
+        pa_context_get_sink_input_info_list,
+        [&](const pa_sink_input_info& stream) { uses[stream.client].output |= !stream.corked; });
+    return uses;
+}
+
+/// The connection stays between calls, which come every few seconds.
+SoundServer* connection() {
+    static std::unique_ptr<SoundServer> server;
+    try {
+        if (!server || !server->isConnected()) server = std::make_unique<SoundServer>();
+    } catch (const AudioError&) {
+        server.reset(); // nobody uses sound where there is no server
+    }
+    return server.get();
+}
+
+} // namespace
+
+std::vector<AudioProcess> audioProcesses() {
+    static std::mutex mutex;
+    std::lock_guard lock(mutex);
+    auto* server = connection();
+    if (!server) return {};
+
+    const auto programs = server->programs();
+    std::vector<AudioProcess> processes;
+    for (const auto& [client, use] : usesOf(*server)) {
+        const auto program = programs.find(client);
+        if (program == programs.end()) continue; // the server's own streams
+        const AudioProcess found{pidOf(program->second), identifierOf(program->second), use.input,
+                                 use.output};
+        const auto same = std::find_if(processes.begin(), processes.end(), [&](const auto& process) {
+            return found.pid && process.pid == found.pid;
+        });
+        if (same == processes.end()) {
+            processes.push_back(found);
+        } else { // a process may connect several times
+            same->input |= found.input;
+            same->output |= found.output;
+        }
+    }
+    std::stable_sort(processes.begin(), processes.end(),
+                     [](const auto& a, const auto& b) { return a.pid < b.pid; });
+    return processes;
+}
+
+} // namespace platform

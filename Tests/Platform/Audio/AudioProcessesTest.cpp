@@ -1,0 +1,60 @@
+#include "Platform/Audio/AudioProcesses.h"
+#include "Platform/Audio/Applications.h"
+#include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
+#include "Tests/Support/PrivateSoundServer.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using platform::Application;
+using platform::AudioProcess;
+using platform::audioProcesses;
+using testing::UnorderedElementsAre;
+
+TEST(AudioProcessesTest, tellsWhoRecordsAndWhoPlays) {
+    test::PrivateSoundServer server;
+    EXPECT_TRUE(audioProcesses().empty());
+
+    const auto microphone = server.plugInMicrophone();
+    const auto zoom = server.record("zoom");
+    const auto browser = server.play(std::vector<float>(16000 * 60), 16000, "Firefox");
+    const auto meter = server.record("meter", "output.monitor");
+    EXPECT_THAT(audioProcesses(),
+                UnorderedElementsAre(AudioProcess{zoom->pid(), "us.zoom.xos", true, false},
+                                     AudioProcess{browser->pid(), "org.mozilla.firefox", false, true},
+                                     AudioProcess{meter->pid(), "meter", false, false}));
+    EXPECT_EQ(platform::applicationOfProcess(zoom->pid()), (Application{"us.zoom.xos", "Zoom"}));
+    EXPECT_EQ(platform::applicationOfProcess(meter->pid()), std::nullopt);
+
+    server.crash();
+    EXPECT_TRUE(audioProcesses().empty());
+}
+
+TEST(ApplicationsTest, areFoundByWhatTheyRun) {
+    platform::TemporaryFolder data;
+    platform::files::createFolder(data / "applications");
+    const auto entry = [&](const std::string& name, const std::string& content) {
+        platform::files::write(data.path() / "applications" / name, "[Desktop Entry]\n" + content);
+    };
+    entry("org.example.Recorder.desktop",
+          "Name=Sound Recorder\nExec=env LANGUAGE=pl /usr/bin/recorder --new %U\n");
+    entry("org.example.Helper.desktop", "Name=Helper\nNoDisplay=true\nExec=helper\n");
+    const tests::ScopedEnvironment own("XDG_DATA_HOME", "/nowhere"),
+        shared("XDG_DATA_DIRS", "/none:" + data.path().string());
+
+    using platform::applicationOfExecutable;
+    EXPECT_EQ(applicationOfExecutable("/usr/lib/recorder/recorder"),
+              (Application{"org.example.Recorder", "Sound Recorder"}));
+    EXPECT_EQ(applicationOfExecutable("/usr/bin/helper"), std::nullopt);
+    EXPECT_EQ(applicationOfExecutable("/usr/bin/pacat"), std::nullopt);
+    EXPECT_EQ(applicationOfExecutable(""), std::nullopt);
+    EXPECT_EQ(applicationOfExecutable("/opt/google/chrome/chrome"),
+              (Application{"com.google.Chrome", "Google Chrome"}));
+    EXPECT_EQ(applicationOfExecutable("/snap/teams-for-linux/7/app"),
+              (Application{"com.microsoft.teams2", "Microsoft Teams"}));
+    EXPECT_EQ(platform::applicationOfProcess(0), std::nullopt);
+}
+
+} // namespace

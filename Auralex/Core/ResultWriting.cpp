@@ -26,13 +26,11 @@ void forEachSubtitle(const TranscriptionResult& result, Write write) {
 } // namespace
 
 Outcome<std::string> ResultWriting::write(const TranscriptionResult& result, const std::string& name) const {
-    try {
+    return Outcome<std::string>::of([&] {
         const platform::Path file = std::filesystem::absolute(outputDir / (name + extension()));
         platform::files::write(file, content(result));
-        return {platform::Url::ofFile(file.string()), nullptr};
-    } catch (...) {
-        return {{}, std::current_exception()};
-    }
+        return platform::Url::ofFile(file.string());
+    });
 }
 
 std::string ResultWriting::formatTime(float seconds, bool alwaysIncludeHours,

@@ -137,4 +137,12 @@ Json TranscriptionResult::toJson() const {
     return json;
 }
 
+std::vector<std::optional<TranscriptionResults>>
+toOptionalArrays(const std::vector<Outcome<TranscriptionResults>>& outcomes) {
+    std::vector<std::optional<TranscriptionResults>> results;
+    for (const auto& outcome : outcomes)
+        results.push_back(outcome.failure ? std::nullopt : std::optional(outcome.value));
+    return results;
+}
+
 } // namespace auralex

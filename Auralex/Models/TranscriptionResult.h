@@ -56,11 +56,24 @@ struct Outcome {
     T value{};
     std::exception_ptr failure; ///< null: it succeeded
 
+    /// Does the work now; never throws.
+    template<class Work>
+    static Outcome of(Work&& work) {
+        try {
+            return {work(), nullptr};
+        } catch (...) {
+            return {{}, std::current_exception()};
+        }
+    }
     const T& get() const {
         if (failure) std::rethrow_exception(failure);
         return value;
     }
 };
+
+/// Nothing where the work failed.
+std::vector<std::optional<TranscriptionResults>>
+toOptionalArrays(const std::vector<Outcome<TranscriptionResults>>& outcomes);
 
 /// Hears how a window's decoding goes on, possibly on several threads at once. False ends that window early.
 using TranscriptionCallback = std::function<std::optional<bool>(const TranscriptionProgress&)>;

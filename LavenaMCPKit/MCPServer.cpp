@@ -74,8 +74,9 @@ std::optional<JSONValue> MCPServer::handleMessage(const JSONValue& message) {
     const JSONValue* method = message.find("method");
     const JSONValue* id = message.find("id");
     if (!method || !method->stringValue() || !id) return std::nullopt;
+    static const JSONValue none;
     const JSONValue* given = message.find("params");
-    const JSONValue parameters = given ? *given : JSONValue::Object();
+    const JSONValue& parameters = given ? *given : none;
 
     const std::string& name = *method->stringValue();
     if (name == "initialize") return result(*id, initializeResult(parameters));

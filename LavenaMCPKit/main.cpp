@@ -32,6 +32,6 @@ int main() {
     std::cerr << "lavena-mcp: ready, database " << path.string() << "\n";
 
     std::string line;
-    while (std::getline(std::cin, line))
+    while (std::cout && std::getline(std::cin, line))
         if (const auto response = server.handleLine(line)) std::cout << *response + "\n" << std::flush;
 }

@@ -76,6 +76,11 @@ std::vector<Value> distinct(const Spans& spans, Value Spans::value_type::*member
     return {values.begin(), values.end()};
 }
 
+template<class Value>
+std::size_t indexOf(const Value& value, const std::vector<Value>& sorted) {
+    return static_cast<std::size_t>(std::lower_bound(sorted.begin(), sorted.end(), value) - sorted.begin());
+}
+
 /// A stretch of frames in which one row or column talks.
 struct Stretch {
     std::int64_t first, end;
@@ -109,29 +114,24 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
     for (const SpeakerTurn& turn : hypothesis) end = std::max(end, turn.end);
     const std::int64_t frames = platform::numbers::truncated(std::ceil(end / step)).value_or(0);
 
-    // Who talks changes only where a segment begins or ends, so the frames between are counted at once.
-    std::set<std::int64_t> changes;
-    const auto stretchesOf = [&](const auto& spans, const auto& values, auto member) {
-        const auto firstFrameFrom = [&](double seconds) {
-            const auto all = std::views::iota(std::int64_t{0}, frames);
-            const auto before = [&](std::int64_t frame) {
-                return step * (static_cast<double>(frame) + 0.5) < seconds;
-            };
-            const std::int64_t frame = std::ranges::partition_point(all, before) - all.begin();
-            changes.insert(frame);
-            return frame;
+    /// The first frame whose centre lies at that time or later.
+    const auto frameAt = [&](double seconds) {
+        const auto all = std::views::iota(std::int64_t{0}, frames);
+        const auto isBefore = [&](std::int64_t frame) {
+            return step * (static_cast<double>(frame) + 0.5) < seconds;
         };
-        std::vector<Stretch> stretches;
-        for (const auto& span : spans) {
-            const auto index = std::lower_bound(values.begin(), values.end(), span.*member) - values.begin();
-            stretches.push_back(
-                {firstFrameFrom(span.start), firstFrameFrom(span.end), static_cast<std::size_t>(index)});
-        }
-        return stretches;
+        return static_cast<std::int64_t>(std::ranges::partition_point(all, isBefore) - all.begin());
     };
-    const auto wanted = stretchesOf(reference, labels, &LabelledSegment::label);
-    const auto found = stretchesOf(hypothesis, numbers, &SpeakerTurn::speaker);
+    std::vector<Stretch> wanted, found;
+    for (const LabelledSegment& segment : reference)
+        wanted.push_back({frameAt(segment.start), frameAt(segment.end), indexOf(segment.label, labels)});
+    for (const SpeakerTurn& turn : hypothesis)
+        found.push_back({frameAt(turn.start), frameAt(turn.end), indexOf(turn.speaker, numbers)});
 
+    // Who talks changes only where a stretch begins or ends, so the frames between are counted at once.
+    std::set<std::int64_t> changes;
+    for (const auto* stretches : {&wanted, &found})
+        for (const Stretch& stretch : *stretches) changes.insert({stretch.first, stretch.end});
     std::vector<std::vector<std::int64_t>> together(labels.size(), std::vector<std::int64_t>(numbers.size()));
     std::int64_t scored = 0, missed = 0;
     for (auto change = changes.begin(); change != changes.end(); ++change) {

@@ -21,9 +21,10 @@ std::string normalized(std::string_view text) {
     return platform::text::joined(platform::text::splitAtSpace(text, Space::property), " ");
 }
 
-std::string joinedWords(const TimedWord* begin, const TimedWord* end) {
+/// Words bring their own blanks.
+std::string joined(std::span<const TimedWord> words) {
     std::string text;
-    for (; begin != end; ++begin) text += begin->text;
+    for (const TimedWord& word : words) text += word.text;
     return text;
 }
 
@@ -53,7 +54,7 @@ std::optional<int> MeetingSpeakers::speaker(double from, double to) const {
     return SpeakerTurns::longest(seconds);
 }
 
-std::vector<std::optional<int>> MeetingSpeakers::speakersOf(const std::vector<TimedWord>& spoken) const {
+std::vector<std::optional<int>> MeetingSpeakers::speakersOf(std::span<const TimedWord> spoken) const {
     std::vector<std::optional<int>> speakers;
     for (const TimedWord& word : spoken) {
         std::optional<int> found;
@@ -84,12 +85,9 @@ std::vector<MeetingSpeakers::Piece> MeetingSpeakers::pieces(const Segment& segme
     if (segment.speaker == Speaker::me || turns.empty()) return whole(std::nullopt);
 
     const auto found = words.find(segment.id);
-    if (found == words.end() || found->second.empty())
-        return whole(speaker(segment.start, std::min(coveredUntil, segment.end)));
-    const std::vector<TimedWord>& spoken = found->second;
-    const TimedWord* const first = spoken.data();
-    if (!platform::text::equal(normalized(joinedWords(first, first + spoken.size())),
-                               normalized(segment.text)))
+    const std::span<const TimedWord> spoken =
+        found != words.end() ? found->second : std::span<const TimedWord>();
+    if (spoken.empty() || !platform::text::equal(normalized(joined(spoken)), normalized(segment.text)))
         return whole(speaker(segment.start, std::min(coveredUntil, segment.end)));
 
     const auto speakers = speakersOf(spoken);
@@ -97,7 +95,7 @@ std::vector<MeetingSpeakers::Piece> MeetingSpeakers::pieces(const Segment& segme
     for (std::size_t begin = 0, end; begin < spoken.size(); begin = end) {
         end = begin + 1;
         while (end < spoken.size() && speakers[end] == speakers[begin]) ++end;
-        const std::string text = joinedWords(first + begin, first + end);
+        const std::string text = joined(spoken.subspan(begin, end - begin));
         const std::string_view trimmed = platform::text::trimmed(text, Space::blanksAndBreaks);
         if (!trimmed.empty())
             pieces.push_back(

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -64,7 +65,7 @@ struct MeetingSpeakers {
 
 private:
     std::optional<int> speaker(double from, double to) const;
-    std::vector<std::optional<int>> speakersOf(const std::vector<TimedWord>& spoken) const;
+    std::vector<std::optional<int>> speakersOf(std::span<const TimedWord> spoken) const;
 };
 
 } // namespace lavena

@@ -29,6 +29,17 @@ bool isHeading(std::string_view trimmedLine) {
     return heading == "rozmowcy" || heading == "speakers";
 }
 
+/// Group 1 is the speaker's number, group 2 what follows "=".
+std::optional<platform::Regex::Match> entryIn(std::string_view trimmedLine) {
+    static const platform::Regex pattern(
+        R"(^(?:[-*+]\s+)?\**(?:rozm[oó]wca|speaker)\s+(\d{1,3})\**\s*=\s*(.*)$)", {.ignoreCase = true});
+    try {
+        return pattern.first(trimmedLine);
+    } catch (const platform::RegexError&) {
+        return std::nullopt; // a line of megabytes is no entry, and costs no other line its name
+    }
+}
+
 std::string duration(double seconds) {
     if (seconds < 60) return fmt::format("{:.0f} s", std::max(std::round(seconds), 1.0));
     return fmt::format("{:.0f} min", std::round(seconds / 60));
@@ -93,8 +104,6 @@ std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
 }
 
 std::map<int, std::optional<std::string>> names(std::string_view file) {
-    static const platform::Regex entry(
-        R"(^(?:[-*+]\s+)?\**(?:rozm[oó]wca|speaker)\s+(\d{1,3})\**\s*=\s*(.*)$)", {.ignoreCase = true});
     std::map<int, std::optional<std::string>> names;
     bool isInside = false;
     for (const std::string_view whole : platform::text::lines(file)) {
@@ -104,7 +113,7 @@ std::map<int, std::optional<std::string>> names(std::string_view file) {
             continue;
         }
         if (!isInside) continue;
-        const auto match = entry.first(line);
+        const auto match = entryIn(line);
         if (!match) continue;
         const auto number = platform::numbers::parseInteger(match->groups[0]->in(line));
         if (!number) continue; // digits of another script

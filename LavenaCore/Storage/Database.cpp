@@ -22,8 +22,8 @@ void fold(sqlite3_context* context, int count, sqlite3_value** values) {
     try {
         const std::string folded = TextFolding::fold(text);
         sqlite3_result_text64(context, folded.data(), folded.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
-    } catch (const std::bad_alloc&) {
-        sqlite3_result_error_nomem(context); // no exception may pass through SQLite
+    } catch (...) {
+        sqlite3_result_error_nomem(context); // the only cause, and no exception may pass through SQLite
     }
 }
 
@@ -73,9 +73,16 @@ void Database::executeWhenFree(const char* sql) {
     }
 }
 
-void Database::rollBack() noexcept {
-    // SQLite may have rolled back by itself. What the caller hears of is the first failure.
-    sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr);
+void Database::transaction(const std::function<void()>& body) {
+    execute("BEGIN IMMEDIATE");
+    try {
+        body();
+        execute("COMMIT");
+    } catch (...) {
+        // SQLite may have rolled back by itself; the caller hears of the first failure.
+        sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr);
+        throw;
+    }
 }
 
 std::int64_t Database::lastInsertedId() const { return sqlite3_last_insert_rowid(handle_.get()); }

@@ -3,11 +3,11 @@
 #include "Platform/System/Path.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <type_traits>
 #include <variant>
 #include <vector>
 
@@ -30,30 +30,13 @@ public:
     /// refuses at once instead of waiting.
     void executeWhenFree(const char* sql);
     std::int64_t lastInsertedId() const;
-    [[noreturn]] void fail() const;
 
     /// All that `body` writes, or nothing.
-    template<class Body>
-    auto transaction(Body body) {
-        execute("BEGIN IMMEDIATE");
-        try {
-            if constexpr (std::is_void_v<decltype(body())>) {
-                body();
-                execute("COMMIT");
-            } else {
-                auto result = body();
-                execute("COMMIT");
-                return result;
-            }
-        } catch (...) {
-            rollBack();
-            throw;
-        }
-    }
+    void transaction(const std::function<void()>& body);
 
 private:
     friend class Statement;
-    void rollBack() noexcept;
+    [[noreturn]] void fail() const;
 
     struct Close {
         void operator()(sqlite3* handle) const;

@@ -215,17 +215,16 @@ Segment TranscriptStore::append(const NewSegment& segment) {
         platform::text::trimmed(segment.text, platform::text::Space::blanksAndBreaks);
     const std::string words = encoded(segment.words);
     const auto held = lock();
-    const std::int64_t id = database_->transaction([&] {
+    std::int64_t id = 0;
+    database_->transaction([&] {
         Statement(*database_,
                   "INSERT INTO segments(meeting_id, start, end, speaker, text) VALUES (?, ?, ?, ?, ?)",
                   {segment.meetingId, segment.start, segment.end, rawValue(segment.speaker), text})
             .run();
-        const std::int64_t inserted = database_->lastInsertedId();
+        id = database_->lastInsertedId();
         if (!words.empty())
-            Statement(*database_, "INSERT INTO segment_words(segment_id, words) VALUES (?, ?)",
-                      {inserted, words})
+            Statement(*database_, "INSERT INTO segment_words(segment_id, words) VALUES (?, ?)", {id, words})
                 .run();
-        return inserted;
     });
     return {id, segment.meetingId, segment.start, segment.end, segment.speaker, std::string(text)};
 }

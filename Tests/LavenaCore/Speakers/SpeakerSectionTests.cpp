@@ -56,6 +56,11 @@ TEST(SpeakerSectionTests, ReadsWhatPeopleTyped) {
                             Pair(7, "O'Neil"), Pair(8, std::nullopt), Pair(12, "Anna")));
 }
 
+TEST(SpeakerSectionTests, EndlessLinesCostNoNames) {
+    EXPECT_THAT(SpeakerSection::names("## Speakers\n" + std::string(3'000'000, '*') + "\nSpeaker 1 = Ann"),
+                ElementsAre(Pair(1, "Ann")));
+}
+
 TEST(SpeakerSectionTests, ReadsBackWhatItWrote) {
     const std::vector<MeetingSpeakers::Summary> summaries{{1, 1, 1, "Rozmówca 2 = Jan"}, {2, 1, 1, "x"}};
     for (const auto* labels : {&SpeakerSection::Labels::polish(), &SpeakerSection::Labels::english()})

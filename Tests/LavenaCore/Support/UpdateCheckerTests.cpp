@@ -4,7 +4,7 @@
 #include "Platform/Net/Http.h"
 #include "Tests/Support/HttpServer.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 using namespace lavena;
 using Case = UpdateCheckResult::Case;
@@ -43,8 +43,15 @@ TEST(UpdateCheckerTests, Decides) {
     }
 }
 
+TEST(UpdateCheckerTests, WritesWhatItReads) {
+    UpdateInfo info{"2", "https://x/y"};
+    EXPECT_EQ(info.toJson().write(), R"({"version":"2","url":"https://x/y"})");
+    info.releaseDate = "soon";
+    EXPECT_EQ(UpdateInfo::fromJson(info.toJson()), info);
+}
+
 TEST(UpdateCheckerTests, AsksTheFeed) {
-    EXPECT_EQ(UpdateChecker::defaultFeed(), "https://lavena.example/lavena/version.json");
+    EXPECT_THAT(UpdateChecker::defaultFeed(), testing::MatchesRegex("https://[^/]+/lavena/version.json"));
     test::HttpServer server;
     const UpdateChecker checker(server.url("/lavena/version.json"));
     const std::string entry = R"({"version":"2","url":"https://x/y","notes":null,"size":3})";

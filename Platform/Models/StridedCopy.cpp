@@ -5,11 +5,38 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <xmmintrin.h>
 
 namespace platform::network {
 namespace {
 
 constexpr std::int64_t tile = 16;
+
+/// One tile of a matrix, of which `rows` neighbours are read and `columns` neighbours written at a time.
+void transposeTile(const std::int32_t* from, std::int64_t fromStep, std::int32_t* to, std::int64_t toStep,
+                   std::int64_t rows, std::int64_t columns) {
+    std::int64_t row = 0;
+    for (; row + 4 <= rows; row += 4) {
+        std::int64_t column = 0;
+        for (; column + 4 <= columns; column += 4) {
+            const auto* const in = reinterpret_cast<const float*>(from + column * fromStep + row);
+            auto* const out = reinterpret_cast<float*>(to + row * toStep + column);
+            __m128 a = _mm_loadu_ps(in), b = _mm_loadu_ps(in + fromStep), c = _mm_loadu_ps(in + 2 * fromStep),
+                   d = _mm_loadu_ps(in + 3 * fromStep);
+            _MM_TRANSPOSE4_PS(a, b, c, d);
+            _mm_storeu_ps(out, a);
+            _mm_storeu_ps(out + toStep, b);
+            _mm_storeu_ps(out + 2 * toStep, c);
+            _mm_storeu_ps(out + 3 * toStep, d);
+        }
+        for (; column < columns; ++column)
+            for (std::int64_t i = row; i < row + 4; ++i)
+                to[i * toStep + column] = from[column * fromStep + i];
+    }
+    for (; row < rows; ++row)
+        for (std::int64_t column = 0; column < columns; ++column)
+            to[row * toStep + column] = from[column * fromStep + row];
+}
 
 } // namespace
 
@@ -73,6 +100,12 @@ void StridedCopy::run(const std::int32_t* from, std::int32_t* to) const {
                                lastRow = std::min(row_.size, firstRow + tile);
             for (std::int64_t start = 0; start < column_.size; start += tile) {
                 const std::int64_t end = std::min(column_.size, start + tile);
+                if (row_.from == 1 && column_.to == 1) {
+                    transposeTile(read + start * column_.from + firstRow, column_.from,
+                                  write + firstRow * row_.to + start, row_.to, lastRow - firstRow,
+                                  end - start);
+                    continue;
+                }
                 for (std::int64_t row = firstRow; row < lastRow; ++row) {
                     const std::int32_t* const in = read + row * row_.from;
                     std::int32_t* const out = write + row * row_.to;

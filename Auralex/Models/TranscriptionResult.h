@@ -75,7 +75,9 @@ struct Outcome {
 std::vector<std::optional<TranscriptionResults>>
 toOptionalArrays(const std::vector<Outcome<TranscriptionResults>>& outcomes);
 
-/// Hears how a window's decoding goes on, possibly on several threads at once. False ends that window early.
+/// Hears how a window's decoding goes on, on threads that wait for nobody: possibly on several at once, and
+/// possibly still when the transcription has returned, so it must own what it uses. False ends that window
+/// early.
 using TranscriptionCallback = std::function<std::optional<bool>(const TranscriptionProgress&)>;
 /// Hears the segments of each window, once, possibly on several threads at once.
 using SegmentDiscoveryCallback = std::function<void(const std::vector<TranscriptionSegment>&)>;

@@ -48,7 +48,8 @@ public:
     calculateWordDurationConstraints(const std::vector<WordTiming>& alignment) const;
     virtual std::vector<WordTiming> truncateLongWordsAtSentenceBoundaries(std::vector<WordTiming> alignment,
                                                                           float maxDuration) const;
-    /// Joins marks to the word before or behind them; each set is one text that holds the marks.
+    /// Joins marks to the word before or behind them; each set is one text that holds the marks. Those that
+    /// find no word lose their text, but keep their tokens' place.
     virtual std::vector<WordTiming> mergePunctuations(const std::vector<WordTiming>& alignment,
                                                       std::string_view prepended,
                                                       std::string_view appended) const;

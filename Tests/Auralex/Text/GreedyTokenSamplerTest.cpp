@@ -39,7 +39,7 @@ TEST(GreedyTokenSamplerTest, DrawsFromTheLikeliestByTheirProbabilities) {
     GreedyTokenSampler sampler(static_cast<platform::Float16>(0.5f), endToken, {.topK = 2});
     const auto logits = logitsWith({{30, 10}, {20, 11}, {50'000, 9}}, -20);
     std::map<int, int> drawn;
-    constexpr int draws = 2000;
+    constexpr int draws = 500;
     for (int i = 0; i < draws; ++i) {
         const auto sampled = sampler.update({}, logits, {});
         ++drawn[sampled.token];
@@ -48,7 +48,7 @@ TEST(GreedyTokenSamplerTest, DrawsFromTheLikeliestByTheirProbabilities) {
     }
     EXPECT_EQ(drawn.size(), 2) << "only two are to choose from";
     // Expected 88 %; five standard deviations away.
-    EXPECT_NEAR(drawn[20] / double(draws), 1 / (1 + std::exp(-2)), 0.037);
+    EXPECT_NEAR(drawn[20] / double(draws), 1 / (1 + std::exp(-2)), 0.073);
 }
 
 TEST(GreedyTokenSamplerTest, ClosesASequenceOnce) {

@@ -46,6 +46,11 @@ public:
 
     const AVAudioFormat& processingFormat() const { return processingFormat_; }
 
+    std::int64_t estimatedLength() const {
+        if (format_->duration <= 0) return 0; // unknown
+        return av_rescale(format_->duration, std::lround(processingFormat_.sampleRate), AV_TIME_BASE);
+    }
+
     /// Frames decoded and not yet taken; goes on decoding when there are none. 0 at the end.
     std::size_t available() {
         while (taken_ == length_ && !atEnd_) {
@@ -228,6 +233,8 @@ std::int64_t AVAudioFile::length() {
     }
     return *state_->length;
 }
+
+std::int64_t AVAudioFile::estimatedLength() const { return state_->decoder->estimatedLength(); }
 
 std::int64_t AVAudioFile::framePosition() const { return state_->position; }
 void AVAudioFile::setFramePosition(std::int64_t frame) {

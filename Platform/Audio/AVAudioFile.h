@@ -24,8 +24,12 @@ public:
     /// 32-bit float, one run a channel, at the file's own rate and channel count: what read() delivers.
     const AVAudioFormat& processingFormat() const;
 
-    /// Exactly as many frames as reading from the start delivers.
+    /// Exactly as many frames as reading from the start delivers. The first call decodes the whole file.
     std::int64_t length();
+
+    /// The frames that its header promises, at no cost: 0 when it says nothing, and anything when it is
+    /// wrong.
+    std::int64_t estimatedLength() const;
 
     /// The frame that the next read() starts with.
     std::int64_t framePosition() const;

@@ -1,7 +1,11 @@
 // CMakeLists.txt lets the compiler reorder the sums of this file, without which it can't vectorise them.
 #include "Platform/Compute/VectorMath.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstddef>
+#include <cstdint>
+#include <limits>
 
 // One version a processor generation, chosen when the program starts.
 #if defined(__x86_64__)
@@ -37,10 +41,29 @@ LAVENA_WIDEST double dot(const double* a, const double* b, std::size_t count) {
     return total;
 }
 
+/// Without its sign, a number's bits are in its order, and whole numbers can be compared side by side.
+std::int32_t magnitude(float value) { return std::bit_cast<std::int32_t>(value) & 0x7fffffff; }
+
+LAVENA_WIDEST float largest(const float* values, std::size_t count) {
+    std::int32_t bits = 0;
+    for (std::size_t i = 0; i < count; ++i) bits = std::max(bits, magnitude(values[i]));
+    return std::bit_cast<float>(bits);
+}
+
+LAVENA_WIDEST float smallest(const float* values, std::size_t count) {
+    std::int32_t bits = std::numeric_limits<std::int32_t>::max();
+    for (std::size_t i = 0; i < count; ++i) bits = std::min(bits, magnitude(values[i]));
+    return std::bit_cast<float>(bits);
+}
+
 LAVENA_WIDEST double distance(const double* a, const double* b, std::size_t count) {
     double total = 0;
     for (std::size_t i = 0; i < count; ++i) total += (a[i] - b[i]) * (a[i] - b[i]);
     return total;
+}
+
+LAVENA_WIDEST void addMultiple(float* target, float factor, const float* source, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) target[i] += factor * source[i];
 }
 
 LAVENA_WIDEST void addMultiple(double* target, double factor, const double* source, std::size_t count) {
@@ -60,8 +83,17 @@ double dotProduct(std::span<const double> a, std::span<const double> b) {
     return dot(a.data(), b.data(), a.size());
 }
 
+float largestMagnitude(std::span<const float> values) { return largest(values.data(), values.size()); }
+float smallestMagnitude(std::span<const float> values) {
+    return values.empty() ? 0 : smallest(values.data(), values.size());
+}
+
 double squaredDistance(std::span<const double> a, std::span<const double> b) {
     return distance(a.data(), b.data(), a.size());
+}
+
+void addScaled(std::span<float> target, float factor, std::span<const float> source) {
+    addMultiple(target.data(), factor, source.data(), target.size());
 }
 
 void addScaled(std::span<double> target, double factor, std::span<const double> source) {

@@ -13,10 +13,16 @@ double sum(std::span<const double> values);
 float dotProduct(std::span<const float> a, std::span<const float> b);
 double dotProduct(std::span<const double> a, std::span<const double> b);
 
+/// The greatest and the smallest absolute value; 0 without values. The greatest is not-a-number when there is
+/// one among them.
+float largestMagnitude(std::span<const float> values);
+float smallestMagnitude(std::span<const float> values);
+
 /// The squared Euclidean distance.
 double squaredDistance(std::span<const double> a, std::span<const double> b);
 
 /// target += factor * source.
+void addScaled(std::span<float> target, float factor, std::span<const float> source);
 void addScaled(std::span<double> target, double factor, std::span<const double> source);
 
 void scale(std::span<float> values, float factor);

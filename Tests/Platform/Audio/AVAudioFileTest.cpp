@@ -92,6 +92,7 @@ TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
         const auto samples = readAll(encoded);
         EXPECT_EQ(encoded.length(), static_cast<std::int64_t>(samples.size()));
         EXPECT_NEAR(static_cast<double>(samples.size()), 91200, tellsItsLength ? 0 : 1000);
+        EXPECT_NEAR(static_cast<double>(encoded.estimatedLength()), 91200, 5000);
         EXPECT_GT(likeness(samples, expected), 0.99);
     }
 }

@@ -45,6 +45,19 @@ TEST(VectorMath, NotANumberIsNotLost) {
     EXPECT_TRUE(std::isnan(sum(values)));
 }
 
+TEST(VectorMath, MagnitudesLeaveOutTheSign) {
+    std::vector<float> values(37, -0.5f);
+    values[20] = 0.25f;
+    values[36] = -2;
+    EXPECT_EQ(largestMagnitude(values), 2);
+    EXPECT_EQ(smallestMagnitude(values), 0.25f);
+    values[5] = -std::numeric_limits<float>::quiet_NaN();
+    EXPECT_TRUE(std::isnan(largestMagnitude(values)));
+    EXPECT_EQ(smallestMagnitude(values), 0.25f);
+    EXPECT_EQ(largestMagnitude({}), 0);
+    EXPECT_EQ(smallestMagnitude({}), 0);
+}
+
 TEST(RealFourierTransform, AToneStandsInItsOwnBin) {
     RealFourierTransform transform(400);
     std::vector<float> tone(400), power(201);

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Auralex/Audio/StreamReader.h"
 #include "Auralex/Models/ModelFeatures.h"
-#include "Platform/Tasks/Stream.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -26,18 +26,24 @@ public:
     virtual std::optional<AudioProcessorOutputType>
     padOrTrim(std::span<const float> fromArray, std::int64_t startAt, std::int64_t toLength) = 0;
 
-    /// Everything recorded since the last start.
-    virtual std::vector<float> audioSamples() const = 0;
+    /// What was recorded since the last start, from one sample on.
+    virtual std::vector<float> audioSamples(std::size_t from = 0) const = 0;
+    virtual std::size_t audioSampleCount() const = 0;
     virtual void purgeAudioSamples(std::size_t keepingLast) = 0;
     virtual std::vector<float> relativeEnergy() const = 0; ///< one a recorded buffer, 0 to 1
     virtual int relativeEnergyWindow() const = 0;
     virtual void setRelativeEnergyWindow(int buffers) = 0;
 
+    /// Whether the user lets this program record. Asks, where somebody has to be asked.
+    virtual bool requestRecordPermission() = 0;
+    /// Forgets the recording before. The callback gets every 0.1 s, on a thread of the recording's own.
     virtual void startRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) = 0;
-    virtual platform::Stream<std::vector<float>>
+    /// The same as a stream. Letting go of it stops the recording; stopping the recording ends it.
+    virtual StreamReader<std::vector<float>>
     startStreamingRecordingLive(std::optional<DeviceId> inputDeviceID) = 0;
     virtual void pauseRecording() = 0;
     virtual void stopRecording() = 0;
+    /// Goes on with the recording. Without a callback the one before stays.
     virtual void resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) = 0;
 };
 

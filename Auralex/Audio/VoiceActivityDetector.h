@@ -16,10 +16,8 @@ public:
         bool operator==(const Range&) const = default;
     };
 
-    VoiceActivityDetector(int sampleRate, int frameLengthSamples, int frameOverlapSamples)
-        : sampleRate(sampleRate),
-          frameLengthSamples(frameLengthSamples),
-          frameOverlapSamples(frameOverlapSamples) {}
+    /// Throws std::invalid_argument for a rate or a frame length below 1.
+    VoiceActivityDetector(int sampleRate, int frameLengthSamples, int frameOverlapSamples);
     virtual ~VoiceActivityDetector() = default;
 
     /// One answer a frame, the last one maybe short.

@@ -73,7 +73,7 @@ struct ObservedTask : TranscribeTask {
 ObservedTask scriptedTask(std::shared_ptr<TextDecoding> decoder) {
     return {TranscriptionTimings(),
             std::nullopt,
-            std::make_shared<Samples>(),
+            std::make_shared<AudioProcessor>(),
             std::make_shared<NoEncoder>(),
             std::make_shared<NoFeatures>(),
             std::make_shared<SegmentSeeker>(),

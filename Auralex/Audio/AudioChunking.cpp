@@ -1,0 +1,34 @@
+#include "Auralex/Audio/AudioChunking.h"
+
+#include "Auralex/Models/Constants.h"
+#include "Auralex/Text/TranscriptionUtilities.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <fmt/format.h>
+
+namespace auralex {
+
+TranscriptionResults
+AudioChunking::updateSeekOffsetsForResults(const std::vector<Outcome<TranscriptionResults>>& chunkedResults,
+                                           const std::vector<AudioChunk>& audioChunks) {
+    TranscriptionResults moved;
+    for (std::size_t i = 0; i < chunkedResults.size(); ++i) {
+        try {
+            const float seekTime =
+                static_cast<float>(audioChunks.at(i).seekOffsetIndex) / Constants::sampleRate;
+            for (const auto& result : chunkedResults[i].get()) {
+                result->segments.modify([&](std::vector<TranscriptionSegment>& segments) {
+                    for (TranscriptionSegment& segment : segments)
+                        segment = TranscriptionUtilities::updateSegmentTimings(std::move(segment), seekTime);
+                });
+                result->seekTime.set(seekTime);
+                moved.push_back(result);
+            }
+        } catch (const std::exception& failure) {
+            tensyl::Logging::debug(fmt::format("Error transcribing chunk {}: {}", i, failure.what()));
+        }
+    }
+    return moved;
+}
+
+} // namespace auralex

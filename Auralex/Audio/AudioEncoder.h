@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Auralex/Audio/AudioEncoding.h"
+#include "Auralex/Models/WhisperMLModel.h"
+
+namespace auralex {
+
+/// The encoder, by the network "AudioEncoder". Any number of threads.
+class AudioEncoder : public AudioEncoding, public WhisperMLModel {
+public:
+    std::optional<std::int64_t> embedSize() const override;
+    std::optional<std::int64_t> sequenceLength() const; ///< frames a window
+    /// Throws WhisperError, CancellationError and what the network throws.
+    std::optional<AudioEncoderOutputType> encodeFeatures(const FeatureExtractorOutputType& features) override;
+};
+
+} // namespace auralex

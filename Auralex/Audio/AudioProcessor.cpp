@@ -1,0 +1,130 @@
+#include "Auralex/Audio/AudioProcessor.h"
+
+#include "Auralex/Audio/EnergyVAD.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/Text/Numbers.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace auralex {
+
+using platform::AVAudioPCMBuffer;
+using tensyl::Logging;
+
+std::optional<platform::MLMultiArray> AudioProcessor::padOrTrimAudio(std::span<const float> fromArray,
+                                                                     std::int64_t startAt,
+                                                                     std::int64_t toLength) {
+    if (startAt < 0 || startAt >= std::ssize(fromArray)) {
+        Logging::error("startIndex is outside the buffer size");
+        return std::nullopt;
+    }
+    const platform::MLMultiArray window({toLength}, platform::MLMultiArrayDataType::float32);
+    std::copy_n(fromArray.begin() + startAt, std::min(toLength, std::ssize(fromArray) - startAt),
+                window.data<float>());
+    return window;
+}
+
+std::optional<AudioProcessorOutputType>
+AudioProcessor::padOrTrim(std::span<const float> fromArray, std::int64_t startAt, std::int64_t toLength) {
+    return padOrTrimAudio(fromArray, startAt, toLength);
+}
+
+float AudioProcessor::calculateAverageEnergy(std::span<const float> signal) {
+    if (signal.empty()) return 0;
+    return std::sqrt(platform::dotProduct(signal, signal) / static_cast<float>(signal.size()));
+}
+
+AudioProcessor::Energy AudioProcessor::calculateEnergy(std::span<const float> signal) {
+    return {calculateAverageEnergy(signal), platform::largestMagnitude(signal),
+            platform::smallestMagnitude(signal)};
+}
+
+float AudioProcessor::calculateRelativeEnergy(std::span<const float> signal, std::optional<float> reference) {
+    const auto decibels = [](float level) { return 20 * std::log10(level); };
+    const float level = decibels(calculateAverageEnergy(signal));
+    const float floor = reference ? decibels(std::max(1e-8f, *reference)) : -60;
+    const float relative = std::min((level - floor) / (0 - floor), 1.0f);
+    return relative >= 0 ? relative : 0; // silence against silence is no number
+}
+
+std::vector<bool> AudioProcessor::calculateVoiceActivityInChunks(std::span<const float> signal,
+                                                                 std::size_t chunkCount,
+                                                                 std::size_t frameLengthSamples,
+                                                                 std::size_t frameOverlapSamples,
+                                                                 float energyThreshold) {
+    std::vector<bool> activity;
+    for (std::size_t i = 0; i < chunkCount; ++i) {
+        const std::size_t start = std::min(i * frameLengthSamples, signal.size());
+        const auto frame =
+            signal.subspan(start, std::min(frameLengthSamples + frameOverlapSamples, signal.size() - start));
+        activity.push_back(calculateAverageEnergy(frame) > energyThreshold);
+    }
+    return activity;
+}
+
+std::vector<AudioProcessor::Range> AudioProcessor::calculateNonSilentChunks(std::span<const float> signal) {
+    return EnergyVAD().calculateActiveChunks(signal);
+}
+
+bool AudioProcessor::isVoiceDetected(std::span<const float> relativeEnergy, float nextBufferInSeconds,
+                                     float silenceThreshold) {
+    const auto buffers = platform::numbers::truncated(nextBufferInSeconds / 0.1f).value_or(0);
+    const auto recent = relativeEnergy.last(std::clamp<std::int64_t>(buffers, 0, std::ssize(relativeEnergy)));
+    const auto examined = std::min(recent.size(), std::max<std::size_t>(recent.size(), 20) - 10);
+    return std::ranges::any_of(recent.first(examined),
+                               [&](float energy) { return energy > silenceThreshold; });
+}
+
+AVAudioPCMBuffer AudioProcessor::convertToMono(AVAudioPCMBuffer buffer, const ChannelMode& mode) {
+    const auto count = static_cast<int>(buffer.format().channelCount);
+    if (count < 2) return buffer;
+    if (!buffer.floatChannelData(0) || buffer.format().interleaved)
+        throw WhisperError(WhisperError::Case::audioProcessingFailed,
+                           "Buffer did not contain floatChannelData.");
+    const auto channel = [&](int index) {
+        return std::span<const float>(buffer.floatChannelData(index), buffer.frameLength());
+    };
+
+    std::vector<int> channels;
+    if (const auto* specific = std::get_if<AudioInputOptions::SpecificChannel>(&mode)) {
+        channels.push_back(specific->channel);
+    } else if (const auto& listed = std::get<AudioInputOptions::SumChannels>(mode).channels;
+               listed && !listed->empty()) {
+        channels = *listed;
+    } else {
+        for (int index = 0; index < count; ++index) channels.push_back(index);
+    }
+    std::erase_if(channels, [&](int index) { return index < 0 || index >= count; });
+    if (channels.empty()) {
+        Logging::debug("No valid channel indices provided, defaulting to first channel");
+        channels.push_back(0);
+    }
+
+    AVAudioPCMBuffer mono(platform::AVAudioFormat::standard(buffer.format().sampleRate, 1),
+                          buffer.frameLength());
+    mono.setFrameLength(buffer.frameLength());
+    const std::span<float> mix(mono.floatChannelData(0), mono.frameLength());
+    float peak = 0;
+    for (const int index : channels) {
+        platform::addScaled(mix, 1, channel(index));
+        peak = std::max(peak, platform::largestMagnitude(channel(index)));
+    }
+    if (channels.size() > 1) platform::scale(mix, peak / std::max(0.0001f, platform::largestMagnitude(mix)));
+    return mono;
+}
+
+std::optional<AudioProcessor::Image> AudioProcessor::createWaveformImage(std::span<const float> fromAudio,
+                                                                         int width, int height) {
+    if (width < 1 || height < 1 || std::int64_t{width} * height > std::ssize(fromAudio)) return std::nullopt;
+    Image image{width, height, {}};
+    for (const float sample : fromAudio.first(std::size_t(width) * std::size_t(height)))
+        image.pixels.push_back(std::bit_cast<std::uint32_t>(sample));
+    return image;
+}
+
+} // namespace auralex

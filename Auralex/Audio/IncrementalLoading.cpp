@@ -1,0 +1,110 @@
+#include "Auralex/Audio/AudioFileReader.h"
+#include "Auralex/Audio/AudioProcessor.h"
+#include "Auralex/Audio/VADAudioChunker.h"
+#include "Auralex/Models/Constants.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <variant>
+
+namespace auralex {
+
+using platform::Path;
+
+namespace {
+
+/// A second or less at the end of a file makes no chunk of its own.
+constexpr std::int64_t windowPadding = Constants::sampleRate;
+
+/// The task that fills the stream.
+struct IncrementalLoader {
+    Path path;
+    AudioInputOptions::ChannelMode channelMode;
+    std::size_t readAhead;
+    int maxBufferedChunks;
+    std::int64_t maxChunkLength;
+    VADAudioChunker chunker;
+    platform::Stream<IncrementalFileChunk> stream;
+
+    int bufferedChunks = 0; ///< handed out, and not known to be consumed
+    platform::Stream<std::monostate> consumed;
+
+    void operator()() {
+        try {
+            load();
+            stream.finish();
+        } catch (const platform::CancellationError&) {
+            stream.finish();
+        } catch (const std::exception& failure) {
+            tensyl::Logging::error(std::string("Error loading audio file incrementally: ") + failure.what());
+            stream.finish(std::current_exception());
+        }
+    }
+
+    void load() {
+        AudioFileReader reader(path, channelMode);
+        std::vector<float> pending;
+        std::int64_t offset = 0; // of pending within the file
+        while (!reader.isAtEnd()) {
+            while (std::ssize(pending) <= maxChunkLength && !reader.isAtEnd())
+                reader.read(pending, readAhead);
+            if (pending.empty()) return;
+            std::int64_t done = 0;
+            for (const AudioChunk& chunk : chunker.chunkAll(pending, maxChunkLength, std::nullopt)) {
+                // What is read next may make it longer.
+                if (!reader.isAtEnd() && chunk.seekOffsetIndex + maxChunkLength > std::ssize(pending)) break;
+                handOut({offset + chunk.seekOffsetIndex,
+                         std::vector(chunk.audioSamples.begin(), chunk.audioSamples.end())});
+                done = chunk.seekOffsetIndex + std::ssize(chunk.audioSamples);
+            }
+            pending.erase(pending.begin(), pending.begin() + done);
+            offset += done;
+        }
+    }
+
+    void handOut(AudioChunk chunk) {
+        if (bufferedChunks < maxBufferedChunks) {
+            ++bufferedChunks;
+        } else {
+            consumed.next(); // waits
+        }
+        const auto signalled = std::make_shared<std::atomic_flag>();
+        stream.push({std::move(chunk), [consumed = consumed, signalled]() mutable {
+                         if (!signalled->test_and_set()) consumed.push({});
+                     }});
+    }
+};
+
+[[noreturn]] void refuse(const std::string& message) {
+    throw WhisperError(WhisperError::Case::loadAudioFailed, message);
+}
+
+} // namespace
+
+StreamReader<IncrementalFileChunk> AudioProcessor::loadFileIncrementally(
+    const Path& fromPath, const ChannelMode& channelMode, double chunkDurationSeconds, int maxBufferedChunks,
+    std::int64_t maxChunkLength, std::shared_ptr<const VoiceActivityDetector> vad) {
+    if (!std::isfinite(chunkDurationSeconds) || chunkDurationSeconds <= 0)
+        refuse("Incremental chunk duration must be greater than 0");
+    if (maxBufferedChunks < 1) refuse("Incremental chunk buffer size must be greater than 0");
+    // It would be all padding, and never become a chunk.
+    if (maxChunkLength <= windowPadding) refuse("Incremental chunk length must be greater than 1 second");
+    if (!platform::files::exists(fromPath)) refuse("Audio file not found at path: " + fromPath.string());
+
+    const double readAhead = std::clamp(chunkDurationSeconds, 0.1, 3600.0) * Constants::sampleRate;
+    IncrementalLoader loader{.path = fromPath,
+                             .channelMode = channelMode,
+                             .readAhead = static_cast<std::size_t>(readAhead),
+                             .maxBufferedChunks = maxBufferedChunks,
+                             .maxChunkLength = maxChunkLength,
+                             .chunker = VADAudioChunker(windowPadding, std::move(vad))};
+    const auto stream = loader.stream;
+    return {stream, [task = platform::Task<>(std::move(loader))] { task.cancel(); }};
+}
+
+} // namespace auralex

@@ -1,0 +1,254 @@
+#include "Auralex/Audio/AudioProcessor.h"
+#include "Auralex/Models/Constants.h"
+#include "Platform/Audio/AVAudioConverter.h"
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/Text/Numbers.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <limits>
+#include <mutex>
+#include <utility>
+
+namespace auralex {
+
+using platform::AudioError;
+using platform::AVAudioConverter;
+using platform::AVAudioFormat;
+using platform::AVAudioPCMBuffer;
+using platform::Microphone;
+using tensyl::Logging;
+
+namespace {
+
+constexpr std::size_t bufferSamples = 1'600; // 0.1 s, as the microphone delivers them
+
+std::vector<float> channelOf(const AVAudioPCMBuffer& buffer) {
+    const float* samples = buffer.floatChannelData(0);
+    return {samples, samples + buffer.frameLength()};
+}
+
+/// One microphone's sound, buffer by buffer, as samples.
+class SampleConverter {
+public:
+    std::vector<float> convert(const AVAudioPCMBuffer& buffer) {
+        if (buffer.format().sampleRate == Constants::sampleRate) return channelOf(buffer);
+        const auto format = AVAudioFormat::standard(Constants::sampleRate, 1);
+        if (!converter_) converter_.emplace(buffer.format(), format);
+        AVAudioPCMBuffer samples(format, 2 * bufferSamples); // more than one buffer gives
+        const AVAudioPCMBuffer* next = &buffer;
+        converter_->convert(samples, [&]() -> AVAudioConverter::Input {
+            const auto* input = std::exchange(next, nullptr);
+            return {input ? AVAudioConverter::InputStatus::haveData
+                          : AVAudioConverter::InputStatus::noDataNow,
+                    input};
+        });
+        return channelOf(samples);
+    }
+
+private:
+    std::optional<AVAudioConverter> converter_;
+};
+
+} // namespace
+
+struct AudioProcessor::Recorder {
+    // The recording itself. `control` is held by whoever starts, pauses or ends it, until that is done.
+    std::mutex control;
+    int recordings = 0; ///< started so far
+    std::optional<DeviceId> lastInputDevice;
+    platform::Stream<std::vector<float>> stream; ///< of the last recording that was asked for as one
+
+    // What it heard.
+    std::mutex mutex;
+    std::deque<float> samples; ///< grows without moving, and is cut at its front
+    std::vector<BufferEnergy> energy;
+    SampleCallback callback;
+    int relativeEnergyWindow = 20;
+    std::atomic<bool> isInputSuppressed = false;
+
+    std::unique_ptr<Microphone> microphone; ///< goes first: its thread uses the rest
+
+    /// Returns the recording's number.
+    int start(std::optional<DeviceId> inputDeviceID, SampleCallback newCallback,
+              const platform::Stream<std::vector<float>>& newStream = {}) {
+        const std::lock_guard guard(control);
+        stop();
+        stream = newStream;
+        {
+            const std::lock_guard lock(mutex);
+            samples.clear();
+            energy.clear();
+            callback = std::move(newCallback);
+        }
+        open(inputDeviceID);
+        return ++recordings;
+    }
+
+    void open(std::optional<DeviceId> inputDeviceID) {
+        const auto record = [this](std::optional<DeviceId> device) {
+            auto opened = std::make_unique<Microphone>(device);
+            opened->start([this, converter = std::make_shared<SampleConverter>()](const auto& buffer) {
+                hear(buffer, *converter);
+            });
+            microphone = std::move(opened);
+        };
+        try {
+            record(inputDeviceID);
+            if (inputDeviceID) Logging::info("Successfully set input device.");
+        } catch (const AudioError& error) {
+            if (!inputDeviceID || error.kind != AudioError::Case::noInputDevice) throw;
+            Logging::error(std::string("Error setting Audio Unit property: ") + error.what());
+            record(std::nullopt);
+        }
+        lastInputDevice = inputDeviceID;
+    }
+
+    void stop() {
+        microphone.reset();
+        stream.finish();
+    }
+
+    void hear(const AVAudioPCMBuffer& buffer, SampleConverter& converter) {
+        try {
+            std::vector<float> heard = converter.convert(buffer);
+            if (isInputSuppressed) std::ranges::fill(heard, 0.0f);
+            processBuffer(heard);
+        } catch (const AudioError& error) {
+            Logging::error(std::string("Failed to resample buffer: ") + error.what());
+        }
+    }
+
+    void processBuffer(const std::vector<float>& buffer) {
+        std::unique_lock lock(mutex);
+        const std::size_t before = samples.size();
+        samples.insert(samples.end(), buffer.begin(), buffer.end());
+        float quietest = std::numeric_limits<float>::infinity();
+        for (auto i = energy.size() - std::min<std::size_t>(energy.size(), 20); i < energy.size(); ++i)
+            quietest = std::min(quietest, energy[i].avg);
+        const BufferEnergy newest{calculateEnergy(buffer), calculateRelativeEnergy(buffer, quietest)};
+        energy.push_back(newest);
+        const SampleCallback heard = callback;
+        const std::size_t count = samples.size(), logged = bufferSamples * std::max(relativeEnergyWindow, 1);
+        lock.unlock();
+
+        if (heard) heard(buffer);
+        if (count / logged == before / logged) return;
+        const auto text = [](float value) { return platform::numbers::shortest(value, true); };
+        Logging::debug(fmt::format("Current audio size: {} samples, most recent buffer: {} samples, "
+                                   "most recent energy: ({}, {}, {}, {})",
+                                   count, buffer.size(), text(newest.rel), text(newest.avg), text(newest.max),
+                                   text(newest.min)));
+    }
+};
+
+AudioProcessor::AudioProcessor() : recorder_(std::make_shared<Recorder>()) {}
+AudioProcessor::~AudioProcessor() { AudioProcessor::stopRecording(); }
+
+std::vector<AudioProcessor::AudioDevice> AudioProcessor::getAudioDevices() {
+    try {
+        return Microphone::devices();
+    } catch (const AudioError&) {
+        Logging::error("Error: Unable to get the number of audio devices.");
+        return {};
+    }
+}
+
+std::vector<float> AudioProcessor::audioSamples(std::size_t from) const {
+    const std::lock_guard lock(recorder_->mutex);
+    const auto& samples = recorder_->samples;
+    return {samples.begin() + static_cast<std::ptrdiff_t>(std::min(from, samples.size())), samples.end()};
+}
+
+std::size_t AudioProcessor::audioSampleCount() const {
+    const std::lock_guard lock(recorder_->mutex);
+    return recorder_->samples.size();
+}
+
+void AudioProcessor::purgeAudioSamples(std::size_t keepingLast) {
+    const std::lock_guard lock(recorder_->mutex);
+    auto& samples = recorder_->samples;
+    if (samples.size() > keepingLast)
+        samples.erase(samples.begin(), samples.end() - static_cast<std::ptrdiff_t>(keepingLast));
+}
+
+std::vector<AudioProcessor::BufferEnergy> AudioProcessor::audioEnergy() const {
+    const std::lock_guard lock(recorder_->mutex);
+    return recorder_->energy;
+}
+
+std::vector<float> AudioProcessor::relativeEnergy() const {
+    const std::lock_guard lock(recorder_->mutex);
+    std::vector<float> relative;
+    for (const BufferEnergy& energy : recorder_->energy) relative.push_back(energy.rel);
+    return relative;
+}
+
+int AudioProcessor::relativeEnergyWindow() const {
+    const std::lock_guard lock(recorder_->mutex);
+    return recorder_->relativeEnergyWindow;
+}
+
+void AudioProcessor::setRelativeEnergyWindow(int buffers) {
+    const std::lock_guard lock(recorder_->mutex);
+    recorder_->relativeEnergyWindow = buffers;
+}
+
+void AudioProcessor::setInputSuppressed(bool suppressed) { recorder_->isInputSuppressed = suppressed; }
+bool AudioProcessor::isInputSuppressed() const { return recorder_->isInputSuppressed; }
+
+void AudioProcessor::startRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) {
+    recorder_->start(inputDeviceID, std::move(callback));
+}
+
+StreamReader<std::vector<float>>
+AudioProcessor::startStreamingRecordingLive(std::optional<DeviceId> inputDeviceID) {
+    platform::Stream<std::vector<float>> stream;
+    int recording = 0;
+    try {
+        recording = recorder_->start(
+            inputDeviceID, [stream](const auto& samples) mutable { stream.push(samples); }, stream);
+    } catch (const AudioError&) {
+        stream.finish(std::current_exception());
+    }
+    return {stream, [recorder = std::weak_ptr(recorder_), recording] {
+                const auto alive = recorder.lock();
+                if (!alive) return;
+                const std::lock_guard control(alive->control);
+                if (alive->recordings != recording) return; // another one has begun
+                alive->stop();
+                const std::lock_guard lock(alive->mutex);
+                alive->callback = nullptr;
+            }};
+}
+
+void AudioProcessor::pauseRecording() {
+    const std::lock_guard control(recorder_->control);
+    if (recorder_->microphone) recorder_->microphone->pause();
+}
+
+void AudioProcessor::stopRecording() {
+    const std::lock_guard control(recorder_->control);
+    recorder_->stop();
+}
+
+void AudioProcessor::resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) {
+    const std::lock_guard control(recorder_->control);
+    if (callback) {
+        const std::lock_guard lock(recorder_->mutex);
+        recorder_->callback = std::move(callback);
+    }
+    if (recorder_->microphone && recorder_->lastInputDevice == inputDeviceID) {
+        recorder_->microphone->resume();
+    } else {
+        recorder_->microphone.reset();
+        recorder_->open(inputDeviceID);
+    }
+}
+
+} // namespace auralex

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Platform/Tasks/Stream.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <utility>
+
+namespace auralex {
+
+/// The reading end of a stream. When its last copy goes, read to the end or not, `onTermination` runs: time
+/// for whoever fills the stream to stop.
+template<class T>
+class StreamReader {
+public:
+    StreamReader(platform::Stream<T> stream, std::function<void()> onTermination)
+        : stream_(std::move(stream)),
+          termination_(nullptr, [action = std::move(onTermination)](void*) { action(); }) {}
+
+    /// As platform::Stream::next().
+    std::optional<T> next() { return stream_.next(); }
+
+private:
+    platform::Stream<T> stream_;
+    std::shared_ptr<void> termination_;
+};
+
+} // namespace auralex

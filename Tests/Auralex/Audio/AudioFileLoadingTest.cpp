@@ -1,0 +1,202 @@
+#include "Auralex/Audio/AudioProcessor.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/Auralex/LogRecorder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+using namespace auralex;
+using testing::ElementsAre;
+
+namespace {
+
+/// The samples alternate between the channels.
+void writeWave(const platform::Path& path, const std::vector<float>& samples, std::uint32_t rate,
+               std::uint16_t channels = 1) {
+    const auto bytes = static_cast<std::uint32_t>(samples.size() * sizeof(float));
+    std::string file = "RIFF";
+    const auto add = [&](auto number) { file.append(reinterpret_cast<const char*>(&number), sizeof number); };
+    const auto frame = static_cast<std::uint16_t>(channels * sizeof(float));
+    add(36 + bytes);
+    file += "WAVEfmt ";
+    add(std::uint32_t{16});
+    add(std::uint16_t{3}); // floats
+    add(channels);
+    add(rate);
+    add(rate * frame);
+    add(frame);
+    add(std::uint16_t{32});
+    file += "data";
+    add(bytes);
+    file.append(reinterpret_cast<const char*>(samples.data()), bytes);
+    platform::files::write(path, file);
+}
+
+/// A tone of 440 Hz with a click-free level of its own in each channel.
+std::vector<float> tone(double seconds, int rate, const std::vector<float>& levels = {0.5f}) {
+    std::vector<float> samples;
+    for (int frame = 0; frame < std::lround(seconds * rate); ++frame)
+        for (const float level : levels)
+            samples.push_back(level *
+                              static_cast<float>(std::sin(2 * std::numbers::pi * 440 * frame / rate)));
+    return samples;
+}
+
+/// The greatest difference but at the very ends, where a conversion hears the silence around the sound.
+float distance(const std::vector<float>& samples, const std::vector<float>& expected) {
+    EXPECT_EQ(samples.size(), expected.size());
+    float greatest = 0;
+    for (std::size_t i = 200; i + 200 < std::min(samples.size(), expected.size()); ++i)
+        greatest = std::max(greatest, std::abs(samples[i] - expected[i]));
+    return greatest;
+}
+
+template<class Work>
+std::string failure(Work&& work) {
+    try {
+        work();
+    } catch (const WhisperError& error) {
+        EXPECT_EQ(error.kind, WhisperError::Case::loadAudioFailed);
+        return error.what();
+    }
+    return "none";
+}
+
+class AudioFileLoadingTest : public testing::Test {
+protected:
+    /// 1 s of loud sound and 0.5 s of silence in turn; each sample's size tells its place.
+    std::vector<float> writeSpeech(double seconds) const {
+        std::vector<float> samples(static_cast<std::size_t>(seconds * 16'000));
+        for (std::size_t i = 0; i < samples.size(); ++i)
+            if (i % 24'000 < 16'000) samples[i] = 0.5f + static_cast<float>(i) / 16'777'216;
+        writeWave(folder / "speech.wav", samples, 16'000);
+        return samples;
+    }
+
+    StreamReader<IncrementalFileChunk> stream(double chunkSeconds, int maxBufferedChunks = 100) const {
+        return AudioProcessor::loadFileIncrementally(folder / "speech.wav", {}, chunkSeconds,
+                                                     maxBufferedChunks, 480'000);
+    }
+
+    platform::TemporaryFolder folder;
+};
+
+} // namespace
+
+TEST_F(AudioFileLoadingTest, TakesSamplesOfTheRightRateAsTheyAre) {
+    const auto samples = writeSpeech(70);
+    EXPECT_EQ(AudioProcessor::loadAudioAsFloatArray(folder / "speech.wav"), samples);
+
+    const auto part = [&](double start, std::optional<double> end) {
+        const auto loaded = AudioProcessor::loadAudioAsFloatArray(folder / "speech.wav", {}, start, end);
+        EXPECT_TRUE(std::equal(loaded.begin(), loaded.end(),
+                               samples.begin() + static_cast<int>(std::clamp(start, 0.0, 70.0) * 16'000)));
+        return loaded.size();
+    };
+    EXPECT_EQ(part(2.5, 4), 24'000u);
+    EXPECT_EQ(part(69, 100), 16'000u);
+    EXPECT_EQ(part(0.5, std::nullopt), 1'112'000u);
+    EXPECT_EQ(part(4, 4), 0u);
+    EXPECT_EQ(part(4, 2), 0u);
+    EXPECT_EQ(part(4, 4.00001), 0u) << "less than a sample";
+    EXPECT_EQ(part(70, std::nullopt), 0u);
+    EXPECT_EQ(part(1e300, std::nullopt), 0u);
+}
+
+TEST_F(AudioFileLoadingTest, ConvertsRateAndChannelsWithoutSeams) {
+    // Longer than what is read at once.
+    writeWave(folder / "stereo.wav", tone(62, 44'100, {0.5f, 0.25f}), 44'100, 2);
+    const auto load = [&](const AudioProcessor::ChannelMode& mode) {
+        return AudioProcessor::loadAudioAsFloatArray(folder / "stereo.wav", mode);
+    };
+    EXPECT_LT(distance(load({}), tone(62, 16'000)), 0.001);
+    EXPECT_LT(distance(load(AudioInputOptions::SpecificChannel{1}), tone(62, 16'000, {0.25f})), 0.001);
+
+    writeWave(folder / "narrow.wav", tone(1, 8'000), 8'000);
+    EXPECT_LT(distance(AudioProcessor::loadAudioAsFloatArray(folder / "narrow.wav"), tone(1, 16'000)), 0.001);
+}
+
+TEST_F(AudioFileLoadingTest, OneBadFileSpoilsNoOther) {
+    writeWave(folder / "a.wav", {0.25f}, 16'000);
+    writeWave(folder / "c.wav", {0.5f, 0.5f}, 16'000);
+    platform::files::write(folder / "d.wav", "no sound");
+    const auto outcomes =
+        AudioProcessor::loadAudio({folder / "a.wav", folder / "b.wav", folder / "c.wav", folder / "d.wav"});
+    ASSERT_EQ(outcomes.size(), 4u);
+    EXPECT_THAT(outcomes[0].get(), ElementsAre(0.25f));
+    EXPECT_EQ(failure([&] { outcomes[1].get(); }),
+              "Resource path does not exist " + (folder / "b.wav").string());
+    EXPECT_EQ(outcomes[2].get().size(), 2u);
+    EXPECT_THROW(outcomes[3].get(), platform::AudioError);
+}
+
+TEST_F(AudioFileLoadingTest, StreamsAFileInChunksThatTouch) {
+    const auto samples = writeSpeech(100);
+    // Read at once, in pieces that end anywhere, and in pieces that end with the file.
+    for (const double chunkSeconds : {120.0, 7.3, 50.0}) {
+        auto reader = stream(chunkSeconds);
+        std::vector<float> joined;
+        while (const auto chunk = reader.next()) {
+            const auto& sound = chunk->audioChunk;
+            EXPECT_EQ(sound.seekOffsetIndex, std::ssize(joined));
+            EXPECT_LE(sound.audioSamples.size(), 480'000u);
+            EXPECT_TRUE(joined.empty() || joined.back() == 0) << "cut in a word";
+            joined.insert(joined.end(), sound.audioSamples.begin(), sound.audioSamples.end());
+        }
+        EXPECT_EQ(joined, samples);
+    }
+    writeWave(folder / "speech.wav", {}, 16'000);
+    EXPECT_FALSE(stream(120).next());
+}
+
+TEST_F(AudioFileLoadingTest, ReadsNoFurtherThanItsChunksAreConsumed) {
+    writeSpeech(100);
+    std::vector<IncrementalFileChunk> chunks;
+    {
+        auto reader = stream(120, 1);
+        const auto arrives = [&] {
+            const platform::Task<bool> next([reader]() mutable { return reader.next().has_value(); });
+            const bool arrived = next.waitFor(0.2);
+            next.cancel();
+            next.wait();
+            return arrived;
+        };
+        chunks.push_back(*reader.next());
+        EXPECT_FALSE(arrives());
+        chunks.back().completionSignal();
+        chunks.back().completionSignal(); // which frees nothing more
+        chunks.push_back(*reader.next());
+        EXPECT_FALSE(arrives());
+    }
+    platform::waitForAllTasks(); // The reading ends, though it waits for a chunk to be consumed.
+    EXPECT_GT(chunks.back().audioChunk.audioSamples.size(), 16'000u) << "a chunk outlives its stream";
+}
+
+TEST_F(AudioFileLoadingTest, AStreamTellsWhatIsWrong) {
+    writeSpeech(1);
+    const auto refusal = [&](double seconds, int chunks, std::int64_t length, const char* name) {
+        return failure(
+            [&] { AudioProcessor::loadFileIncrementally(folder / name, {}, seconds, chunks, length); });
+    };
+    for (const double seconds : {0.0, -1.0, std::numeric_limits<double>::infinity(), std::nan("")})
+        EXPECT_EQ(refusal(seconds, 2, 480'000, "speech.wav"),
+                  "Incremental chunk duration must be greater than 0");
+    EXPECT_EQ(refusal(120, 0, 480'000, "speech.wav"), "Incremental chunk buffer size must be greater than 0");
+    EXPECT_EQ(refusal(120, 2, 16'000, "speech.wav"),
+              "Incremental chunk length must be greater than 1 second");
+    EXPECT_EQ(refusal(120, 2, 480'000, "none.wav"),
+              "Audio file not found at path: " + (folder / "none.wav").string());
+
+    const tests::LogRecorder log(tensyl::Logging::LogLevel::error);
+    platform::files::write(folder / "speech.wav", "no sound");
+    EXPECT_THROW(stream(120).next(), platform::AudioError);
+    ASSERT_FALSE(log.texts().empty());
+    EXPECT_THAT(log.texts().front(), testing::StartsWith("Error loading audio file incrementally: "));
+}

@@ -456,7 +456,7 @@ private:
     }
 
     /// `[name = string("y"), val = ...]` behind an operation.
-    void attributes(std::string& name, std::optional<Constant>& value) {
+    void attributes(Operation& operation, std::optional<Constant>& value) {
         if (!accept('[')) return;
         while (!accept(']')) {
             const std::string_view attribute = word();
@@ -464,9 +464,12 @@ private:
             if (attribute == "name") {
                 const Constant text = constant();
                 if (text.texts.size() != 1) fail("a name must be a text");
-                name = text.texts.front();
+                operation.name = text.texts.front();
             } else if (attribute == "val") {
                 value = constant();
+            } else if (operation.type.starts_with("constexpr_")) {
+                // Compressed constants of the first models that had them name their parts here.
+                operation.arguments.push_back({std::string(attribute), {define(constant())}});
             } else {
                 skipAttribute();
             }
@@ -517,7 +520,7 @@ private:
         arguments(operation, depth);
         operation.name = results.empty() ? operation.type : std::string(results.front().name);
         std::optional<Constant> value;
-        attributes(operation.name, value);
+        attributes(operation, value);
         expect(';');
 
         if (operation.type == "const") {

@@ -569,8 +569,8 @@ TEST(Operations, Compressed) {
         {"constexpr_affine_dequantize(axis = int32(0), quantized_data = tensor<int8, [2, 2]>([[-128, 0], [1, "
          "127]]), scale = tensor<fp32, [2]>([0.5, 2]), zero_point = tensor<int8, [2]>([0, 1]))",
          "", "fp32 [2, 2] -64 0 0 252"},
-        {"constexpr_affine_dequantize(axis = int32(0), quantized_data = tensor<uint8, [2]>([0, 255]), scale "
-         "= fp32(0.5), zero_point = uint8(128))",
+        {"constexpr_affine_dequantize()[axis = int32(0), quantized_data = tensor<uint8, [2]>([0, 255]), "
+         "scale = fp32(0.5), zero_point = uint8(128)]",
          "", "fp32 [2] -64 63.5"},
         {"constexpr_blockwise_shift_scale(data = tensor<int4, [2, 4]>([[-8, 7, 1, 2], [3, 4, 5, 6]]), offset "
          "= tensor<int4, [2, 2]>([[0, 1], [0, 0]]), scale = tensor<fp32, [2, 2]>([[1, 10], [0.5, 2]]))",

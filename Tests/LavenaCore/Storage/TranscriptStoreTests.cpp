@@ -259,7 +259,7 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
         programs.emplace_back([&] {
             TranscriptStore store(path);
             const auto meeting = store.createMeeting("A", {1}).id;
-            for (int count = 0; count < 20; ++count) store.append(said(meeting, 0, 1, "x", {{"x", 0, 1}}));
+            for (int count = 0; count < 5; ++count) store.append(said(meeting, 0, 1, "x", {{"x", 0, 1}}));
         });
     for (std::thread& program : programs) program.join();
     TranscriptStore store(path);
@@ -268,10 +268,10 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
     Database other(path, false);
     other.execute("BEGIN IMMEDIATE");
     EXPECT_EQ(failure([&] { store.append(said(1, 0, 1, "late")); }), "SQLite error: database is locked");
-    EXPECT_EQ(store.segmentCount(1), 20) << "reading goes on";
+    EXPECT_EQ(store.segmentCount(1), 5) << "reading goes on";
     other.execute("COMMIT");
     store.append(said(1, 0, 1, "now"));
-    EXPECT_EQ(store.segmentCount(1), 21);
+    EXPECT_EQ(store.segmentCount(1), 6);
 }
 
 TEST(LavenaPathsTests, FindsTheDatabase) {

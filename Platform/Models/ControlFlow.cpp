@@ -21,7 +21,9 @@ Kernel whileLoop(Call& call) {
             call.refuse("its condition must be a single boolean");
         return answer[0].integers()[0] != 0;
     };
-    while (goesOn()) {
+    constexpr int mostRounds = 1 << 17; // a damaged condition may never be met
+    for (int round = 0; goesOn(); ++round) {
+        if (round == mostRounds) call.refuse("it doesn't end");
         std::vector<Tensor> next = call.runBlock("_body", variables);
         if (next.size() != variables.size()) call.refuse("its body gives other values than it takes");
         variables = std::move(next);

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Platform/System/Path.h"
+
+#include <vector>
+
+namespace lavena::AudioFileReader {
+
+/// The whole file as 16 kHz mono. Throws platform::AudioError.
+std::vector<float> samples(const platform::Path& path);
+
+} // namespace lavena::AudioFileReader

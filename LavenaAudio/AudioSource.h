@@ -1,0 +1,30 @@
+#pragma once
+
+#include "LavenaAudio/LockedCallback.h"
+#include "LavenaCore/Records/Speaker.h"
+
+#include <exception>
+#include <span>
+
+namespace lavena {
+
+/// Where the sound of one side of a meeting comes from: a device, the other programs, a file.
+class AudioSource {
+public:
+    virtual ~AudioSource() = default;
+
+    /// Whose voice it carries; always the same.
+    virtual Speaker speaker() const = 0;
+    /// Returns once sound is on its way, or throws the reason why it isn't. Called once.
+    virtual void start() = 0;
+    /// Returns after running callbacks have ended; none is called afterwards. Also for a source that never
+    /// started. Never throws.
+    virtual void stop() = 0;
+
+    /// Hears all sound in order, 16 kHz mono, on a thread of the source's own. The last sample is the newest.
+    LockedCallback<std::span<const float>> onSamples;
+    /// Hears what goes wrong while running.
+    LockedCallback<std::exception_ptr> onError;
+};
+
+} // namespace lavena

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "LavenaCore/Records/Speaker.h"
+#include "LavenaCore/Records/TimedWord.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace lavena {
+
+/// A recognised utterance on its way to the store. Times are seconds from the meeting's start.
+struct TranscribedUtterance {
+    Speaker speaker = Speaker::me;
+    double start = 0, end = 0;
+    std::string text;
+    std::vector<TimedWord> words; ///< may be empty
+
+    bool operator==(const TranscribedUtterance&) const = default;
+};
+
+/// Without headphones the microphone hears the others too. This drops what the user seems to have said when
+/// the others said the same at about the same time. Since their words may be recognised later, the user's are
+/// held for a while. `now` is on the clock of the utterances. A value without threads or clocks.
+class EchoSuppressor {
+public:
+    double holdSeconds = 4; ///< from the end of an utterance of the user
+    double window = 3;      ///< seconds apart that still count as the same time
+    double threshold = 0.6; ///< share of its words by which an utterance is an echo
+
+    /// Takes one utterance; returns what is to be stored now, in order.
+    std::vector<TranscribedUtterance> submit(TranscribedUtterance utterance, double now);
+    /// Returns the utterances that were held long enough.
+    std::vector<TranscribedUtterance> release(double now);
+    /// Returns all that is held, and forgets everything but the count.
+    std::vector<TranscribedUtterance> flush();
+
+    std::int64_t suppressedCount() const { return suppressedCount_; }
+
+    /// The share of the words of `text` that are also in `other`; of one or two words all or nothing.
+    static double containment(std::string_view text, std::string_view other);
+
+private:
+    bool isEcho(const TranscribedUtterance& mine, const TranscribedUtterance& others) const;
+
+    std::int64_t suppressedCount_ = 0;
+    std::vector<TranscribedUtterance> heldMine_, recentOthers_; ///< as submitted
+};
+
+} // namespace lavena

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace lavena {
+
+/// One cut piece of speech, with a little sound before it and the silence that ended it.
+struct Utterance {
+    std::int64_t startSample = 0; ///< on the source's timeline; never negative
+    std::vector<float> samples;
+
+    bool operator==(const Utterance&) const = default;
+};
+
+/// Cuts one stream of mono sound into utterances, by loudness against a threshold that follows the background
+/// noise. Positions count samples from the first one fed. A value without threads or clocks.
+class SpeechSegmenter {
+public:
+    struct Config {
+        int sampleRate = 16'000;
+        double frameDuration = 0.03; ///< seconds judged as a whole
+        float minThreshold = 0.006f; ///< the quietest that can be speech
+        float noiseRatio = 3;        ///< speech is so many times louder than the noise
+        double silenceToClose = 0.7; ///< seconds of silence that end an utterance
+        double minSpeech = 0.25;     ///< seconds of speech without which an utterance is none
+        double maxUtterance = 25;    ///< seconds after which it is cut while speech goes on
+        double preRoll = 0.2;        ///< seconds kept from before the first speech
+    };
+
+    SpeechSegmenter() : SpeechSegmenter(Config()) {}
+    explicit SpeechSegmenter(const Config& config);
+
+    const Config& config() const { return config_; }
+    float currentNoiseFloor() const { return noiseFloor_; }
+    /// Where the next sample fed will stand.
+    std::int64_t position() const { return consumed_ + std::int64_t(pending_.size()); }
+
+    /// Returns the utterances that end with these samples.
+    std::vector<Utterance> feed(std::span<const float> samples);
+    /// As if so many zeros had been fed, but at no cost and without an effect on the noise.
+    std::vector<Utterance> advanceSilence(std::int64_t count);
+    /// Ends the stream: returns the open utterance, if it has speech enough. May be fed again.
+    std::vector<Utterance> flush();
+
+    /// Root of the mean square; 0 for no samples.
+    static float rms(std::span<const float> samples);
+
+private:
+    void process(std::span<const float> samples, bool adaptNoise, std::vector<Utterance>& completed);
+    void processFrame(std::span<const float> frame, bool adaptNoise, std::vector<Utterance>& completed);
+    void close(std::vector<Utterance>& completed);
+
+    Config config_;
+    std::size_t frameSize_;
+    std::vector<float> pending_; ///< fed, but not yet a whole frame
+    std::int64_t consumed_ = 0;  ///< samples in whole frames so far
+    float noiseFloor_ = 0.002f;
+    std::vector<float> recent_;  ///< the latest silence outside an utterance, for the pre-roll
+    std::vector<float> current_; ///< the open utterance
+    std::int64_t currentStart_ = 0;
+    bool inSpeech_ = false;
+    int speechFrames_ = 0;
+    int silenceFrames_ = 0; ///< at the end of the open utterance
+};
+
+} // namespace lavena

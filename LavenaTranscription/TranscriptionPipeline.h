@@ -1,0 +1,92 @@
+#pragma once
+
+#include "LavenaCore/Calls/EchoSuppressor.h"
+#include "LavenaCore/Calls/HallucinationFilter.h"
+#include "LavenaCore/Calls/SpeechSegmenter.h"
+#include "LavenaCore/Records/Segment.h"
+#include "LavenaCore/Records/Speaker.h"
+#include "Platform/System/Date.h"
+#include "Platform/Tasks/Stream.h"
+#include "Platform/Tasks/Task.h"
+
+#include <cstdint>
+#include <exception>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+namespace lavena {
+
+class AudioSource;
+class SpeakerAudioBuffer;
+class SpeechTranscriber;
+class TranscriptStore;
+
+/// Writes one meeting into the database while it goes on: the sound of its sources is cut into utterances,
+/// recognised one after the other and stored. Times are seconds from the meeting's start.
+///
+/// Set the callbacks, then start(), and at the end stop() and drain(): from one thread, and not from a
+/// callback. The callbacks run on the pipeline's own threads, several at once, with no lock held.
+class TranscriptionPipeline {
+public:
+    /// With `speakerAudio`, what the others say is also kept there, and their words get times.
+    TranscriptionPipeline(std::shared_ptr<TranscriptStore> store, std::int64_t meetingId,
+                          platform::Date meetingStart, std::shared_ptr<SpeechTranscriber> transcriber,
+                          HallucinationFilter filter, bool echoSuppression,
+                          std::shared_ptr<SpeakerAudioBuffer> speakerAudio = nullptr);
+    ~TranscriptionPipeline(); ///< stops and drains
+    TranscriptionPipeline(const TranscriptionPipeline&) = delete;
+    TranscriptionPipeline& operator=(const TranscriptionPipeline&) = delete;
+
+    std::function<void(const Segment&)> onSegment;      ///< stored
+    std::function<void(std::exception_ptr)> onError;    ///< an utterance was not recognised or not stored
+    std::function<void(std::int64_t)> onBacklogChange;  ///< utterances not yet done with
+    std::function<void(std::int64_t)> onEchoSuppressed; ///< all microphone utterances dropped so far
+    std::function<void(Speaker, std::exception_ptr)> onSourceError;
+
+    /// Starts the sources in their order. When one fails, what the others heard is processed and the failure
+    /// thrown. Once only.
+    void start(std::vector<std::shared_ptr<AudioSource>> sources);
+    /// Ends the sources. What they heard is still being recognised.
+    void stop();
+    /// Returns once every utterance is recognised and stored, after stop().
+    void drain();
+
+private:
+    struct Item {
+        Speaker speaker;
+        Utterance utterance;
+    };
+
+    double meetingSeconds() const;
+    void ingest(std::span<const float> samples, Speaker speaker);
+    void enqueue(Item item);
+    void changeBacklog(std::int64_t difference);
+    void runWorker();
+    void recognise(const Item& item);
+    void accept(TranscribedUtterance utterance);
+    void persist(const std::vector<TranscribedUtterance>& utterances);
+    void releaseHeld();
+
+    const std::shared_ptr<TranscriptStore> store_;
+    const std::int64_t meetingId_;
+    const double startUptime_;
+    const std::shared_ptr<SpeechTranscriber> transcriber_;
+    const HallucinationFilter filter_;
+    const bool echoSuppression_;
+    const std::shared_ptr<SpeakerAudioBuffer> speakerAudio_;
+
+    std::vector<std::shared_ptr<AudioSource>> sources_;
+    platform::Stream<Item> queue_;
+    platform::Task<> worker_, ticker_;
+
+    std::mutex mutex_; ///< for what follows, and the order in which `speakerAudio_` grows
+    std::map<Speaker, SpeechSegmenter> segmenters_;
+    EchoSuppressor suppressor_;
+    std::int64_t backlog_ = 0;
+};
+
+} // namespace lavena

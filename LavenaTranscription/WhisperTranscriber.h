@@ -1,0 +1,75 @@
+#pragma once
+
+#include "LavenaCore/Settings/LavenaSettings.h"
+#include "LavenaTranscription/SpeechTranscriber.h"
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+namespace auralex {
+class Auralex;
+}
+
+namespace lavena {
+
+/// The speech recogniser of the user's choice. It fetches and loads the model when it is first needed and
+/// keeps it. Any thread; `settings`, `update` and `isReady` never wait for the others.
+class WhisperTranscriber : public SpeechTranscriber {
+public:
+    struct Settings {
+        std::string model{SpeechModelOption::defaultId};
+        std::optional<std::string> language = "pl"; ///< nothing: the recogniser finds out
+        std::optional<std::string> vocabularyPrompt;
+        platform::Path downloadBase;               ///< where models are put, and looked for first
+        std::optional<platform::Path> bundledBase; ///< holds models that came with the program
+
+        Settings(); ///< models lie beside the transcript database
+        Settings(const LavenaSettings& settings, platform::Path downloadBase);
+        bool operator==(const Settings&) const = default;
+
+        struct LocalModel {
+            platform::Path folder;
+            platform::Path base; ///< under which it was found
+        };
+        std::optional<LocalModel> localModel() const;
+    };
+
+    struct Phase {
+        enum class Kind { downloading, loading, ready } kind;
+        double fraction = 0; ///< 0 to 1, of the download
+
+        bool operator==(const Phase&) const = default;
+    };
+    using PhaseCallback = std::function<void(Phase)>;
+
+    explicit WhisperTranscriber(Settings settings);
+    ~WhisperTranscriber() override;
+
+    Settings settings() const;
+    /// Takes effect with the next request. The loaded model stays unless another one was chosen.
+    void update(const Settings& settings);
+    bool isReady() const; ///< the chosen model is loaded
+    static bool isDownloaded(const Settings& settings) { return settings.localModel().has_value(); }
+
+    /// Fetches and loads the chosen model as far as needed. `onPhase` may be called on any thread. Throws
+    /// what the hub client and the engine throw.
+    void prepare(const PhaseCallback& onPhase = {});
+
+    /// Both prepare first, if need be.
+    std::string transcribe(std::span<const float> samples) override;
+    RecognisedSpeech transcribeWords(std::span<const float> samples) override;
+
+private:
+    struct Engine;
+    std::shared_ptr<Engine> preparedEngine(const PhaseCallback& onPhase);
+
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    Settings settings_;
+    std::shared_ptr<Engine> engine_;
+};
+
+} // namespace lavena

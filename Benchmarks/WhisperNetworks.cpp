@@ -63,7 +63,7 @@ public:
         return binary("add", scaled, writer_.weight({1, width, 1, 1}, 0.1f), width, columns);
     }
 
-    /// Queries of `columns` places over keys and values of `length` places. `weights` receives the softmax.
+    /// Queries of `columns` places over keys and values of `length` places.
     std::string attend(const std::string& query, const std::string& key, const std::string& value,
                        int columns, int length, const std::string& mask = "") {
         const int heads = size_.heads, depth = size_.width / heads;
@@ -81,13 +81,13 @@ public:
         if (!mask.empty())
             scores =
                 writer_.add({1, heads, columns, length}, fmt::format("add(x = {}, y = {})", scores, mask));
-        const auto weights = writer_.add({1, heads, columns, length},
-                                         fmt::format("softmax(axis = int32(-1), x = {})", scores));
+        attention = writer_.add({1, heads, columns, length},
+                                fmt::format("softmax(axis = int32(-1), x = {})", scores));
         const auto v = split(value, length);
         const auto mixed = writer_.add(
             {1, heads, depth, columns},
             fmt::format("matmul(transpose_x = bool(false), transpose_y = bool(true), x = {}, y = {})", v,
-                        weights));
+                        attention));
         const auto joined =
             writer_.add({1, size_.width, 1, columns},
                         fmt::format("reshape(shape = tensor<int32, [4]>([1, {}, 1, {}]), x = {})",
@@ -107,6 +107,8 @@ public:
                        int columns) {
         return writer_.add({1, channels, 1, columns}, fmt::format("{}(x = {}, y = {})", operation, x, y));
     }
+
+    std::string attention; ///< where the latest attend() looked
 
 private:
     FolderWriter& writer_;
@@ -223,6 +225,12 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
         x = layers.binary("add", x, layers.attend(crossQuery, crossKeys, crossValues, 1, frames), width, 1);
         x = layers.feedForward(x, 1);
     }
+    const auto alignment =
+        writer.add({1, 1, 1, frames},
+                   fmt::format("reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = {})",
+                               layers.attention));
+    const auto alignmentRow = writer.add(
+        {1, frames}, fmt::format("reshape(shape = tensor<int32, [2]>([1, {}]), x = {})", frames, alignment));
     const auto last =
         writer.add({1, 1, width}, fmt::format("reshape(shape = tensor<int32, [3]>([1, 1, {}]), x = {})",
                                               width, layers.norm(x, 1)));
@@ -236,7 +244,8 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
                                        fmt::join(values, ", ")));
     const std::string outputs[] = {result(writer, "logits", {1, 1, vocabulary}, logits),
                                    result(writer, "key_cache_updates", {1, cached, 1, 1}, newKeys),
-                                   result(writer, "value_cache_updates", {1, cached, 1, 1}, newValues)};
+                                   result(writer, "value_cache_updates", {1, cached, 1, 1}, newValues),
+                                   result(writer, "alignment_heads_weights", {1, frames}, alignmentRow)};
     writer.finish(fmt::format("{}", fmt::join(parameters, ", ")),
                   fmt::format("{}", fmt::join(outputs, ", ")));
 }

@@ -167,7 +167,7 @@ public:
 
     struct DetectedLanguage {
         std::string language;                   ///< a code
-        std::map<std::string, float> langProbs; ///< by code
+        std::map<std::string, float> langProbs; ///< logarithms, by code
     };
     /// From the first 30 s. Only multilingual models can tell.
     virtual DetectedLanguage detectLanguage(std::span<const float> audioArray);
@@ -188,10 +188,16 @@ private:
     void loadModelsIfNeeded();
     void setModelState(tensyl::ModelState state);
     std::int64_t windowSamples() const;
-    std::shared_ptr<const VoiceActivityDetector> detector() const;
+    void report(TranscriptionState state) const;
     TranscriptionResults transcribeChunks(std::span<const float> audioArray, std::int64_t audioArrayOffset,
                                           const DecodingOptions& decodeOptions,
                                           const TranscriptionCallback& callback);
+    TranscriptionResults transcribeIncrementally(const platform::Path& audioPath,
+                                                 const AudioInputOptions::ChannelMode& channelMode,
+                                                 const AudioInputOptions::Incremental& loading,
+                                                 const std::optional<DecodingOptions>& decodeOptions,
+                                                 const TranscriptionCallback& callback,
+                                                 bool emitStateCallbacks);
 
     tensyl::PropertyLock<ModelVariant> modelVariant_{ModelVariant::tiny};
     tensyl::PropertyLock<tensyl::ModelState> modelState_{tensyl::ModelState::unloaded};

@@ -1,0 +1,223 @@
+#include "Auralex/Audio/AudioProcessing.h"
+#include "Auralex/Audio/FeatureExtracting.h"
+#include "Auralex/Audio/VADAudioChunker.h"
+#include "Auralex/Core/Auralex.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/GreedyTokenSampler.h"
+#include "Auralex/Text/TranscribeTask.h"
+#include "Auralex/Text/TranscriptionUtilities.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace auralex {
+
+using platform::CancellationError;
+using tensyl::Logging;
+
+namespace {
+
+/// Tells the reporter of segments as they stand in something longer, of which their audio is a part.
+SegmentDiscoveryCallback shifted(const SegmentDiscoveryCallback& reporter, std::int64_t samples) {
+    if (!reporter) return {};
+    return [reporter, samples](std::vector<TranscriptionSegment> segments) {
+        for (TranscriptionSegment& segment : segments)
+            segment = TranscriptionUtilities::updateSegmentTimingsBySamples(std::move(segment), samples);
+        reporter(segments);
+    };
+}
+
+TranscriptionCallback withWindowId(const TranscriptionCallback& callback, std::int64_t id) {
+    if (!callback) return {};
+    return [callback, id](TranscriptionProgress progress) {
+        progress.windowId = id;
+        return callback(progress);
+    };
+}
+
+Auralex::Outcomes onlyFailure(const char* message) {
+    return {{{}, std::make_exception_ptr(WhisperError(WhisperError::Case::transcriptionFailed, message))}};
+}
+
+/// At least so many units, however many there were.
+void raiseTotal(const platform::Progress& progress, std::int64_t units) {
+    platform::Progress same = progress;
+    if (same.totalUnits() < units) same.setTotalUnits(units);
+}
+
+} // namespace
+
+TranscriptionResults Auralex::transcribe(std::span<const float> audioArray,
+                                         const std::optional<DecodingOptions>& decodeOptions,
+                                         const TranscriptionCallback& callback,
+                                         const SegmentDiscoveryCallback& segmentCallback) {
+    return transcribeAtOffset(audioArray, 0, decodeOptions, callback, segmentCallback);
+}
+
+TranscriptionResults Auralex::transcribeAtOffset(std::span<const float> audioArray,
+                                                 std::int64_t audioArrayOffset,
+                                                 const std::optional<DecodingOptions>& decodeOptions,
+                                                 const TranscriptionCallback& callback,
+                                                 const SegmentDiscoveryCallback& segmentCallback) {
+    TranscriptionResults results;
+    if (decodeOptions && decodeOptions->chunkingStrategy == ChunkingStrategy::vad &&
+        std::ssize(audioArray) > windowSamples()) {
+        results = transcribeChunks(audioArray, audioArrayOffset, *decodeOptions, callback);
+    } else {
+        SegmentDiscoveryCallback reporter =
+            segmentCallback ? segmentCallback : segmentDiscoveryCallback.get();
+        if (audioArrayOffset > 0) reporter = shifted(reporter, audioArrayOffset);
+        results = runTranscribeTask(audioArray, decodeOptions, callback, reporter);
+    }
+    if (decodeOptions && decodeOptions->verbose) {
+        Logging::info(fmt::format("Total Transcription Results: {}", results.size()));
+        for (std::size_t i = 0; i < results.size(); ++i) {
+            Logging::debug(fmt::format("[Result {}]", i));
+            results[i]->logSegments();
+        }
+    }
+    return results;
+}
+
+TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray,
+                                               std::int64_t audioArrayOffset,
+                                               const DecodingOptions& decodeOptions,
+                                               const TranscriptionCallback& callback) {
+    constexpr std::int64_t windowPadding = sampleRate;
+    const std::vector<AudioChunk> chunks = VADAudioChunker(windowPadding, voiceActivityDetector)
+                                               .chunkAll(audioArray, windowSamples(), decodeOptions);
+    Logging::debug(fmt::format("Found {} VAD chunks", chunks.size()));
+    raiseTotal(progress(), std::ssize(chunks));
+
+    DecodingOptions chunkOptions = decodeOptions;
+    chunkOptions.clipTimestamps.clear(); // the chunks lie within them
+    AudioArrays arrays;
+    std::vector<std::int64_t> offsets;
+    for (const AudioChunk& chunk : chunks) {
+        arrays.push_back(chunk.audioSamples);
+        offsets.push_back(audioArrayOffset + chunk.seekOffsetIndex);
+    }
+    const Outcomes outcomes = transcribeWithOptions(
+        arrays, std::vector<std::optional<DecodingOptions>>(chunks.size(), chunkOptions), offsets, callback);
+
+    // A failed chunk leaves a gap, but nothing at all must not pass for silence.
+    platform::checkCancellation();
+    if (!outcomes.empty() && std::all_of(outcomes.begin(), outcomes.end(),
+                                         [](const auto& outcome) { return outcome.failure != nullptr; }))
+        std::rethrow_exception(outcomes.front().failure);
+    return AudioChunking::updateSeekOffsetsForResults(outcomes, chunks);
+}
+
+TranscriptionResults Auralex::runTranscribeTask(std::span<const float> audioArray,
+                                                const std::optional<DecodingOptions>& decodeOptions,
+                                                const TranscriptionCallback& callback,
+                                                const SegmentDiscoveryCallback& segmentCallback) {
+    loadModelsIfNeeded();
+    const auto tokens = tokenizer();
+    if (!tokens) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+    try {
+        platform::checkCancellation();
+        const platform::Progress share;
+        platform::Progress whole = progress();
+        raiseTotal(whole, 1);
+        whole.addChild(share, 1);
+        const auto task = setupTranscribeTask(currentTimings(), share, tokens);
+        task->segmentDiscoveryCallback = segmentCallback;
+        const auto result = task->run(audioArray, decodeOptions, callback);
+        if (decodeOptions && decodeOptions->verbose) result->logTimings();
+        progress_.modify([](platform::Progress& current) {
+            if (current.isFinished()) current = platform::Progress();
+        });
+        return {result};
+    } catch (const CancellationError&) {
+        progress_.set(platform::Progress());
+        throw;
+    }
+}
+
+std::unique_ptr<TranscribeTask>
+Auralex::setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& share,
+                             const std::shared_ptr<const WhisperTokenizer>& tokens) {
+    return std::make_unique<TranscribeTask>(timings, share, audioProcessor, audioEncoder, featureExtractor,
+                                            segmentSeeker, textDecoder, tokens);
+}
+
+Auralex::Outcomes Auralex::transcribeWithOptions(
+    const AudioArrays& audioArrays, const std::vector<std::optional<DecodingOptions>>& decodeOptionsArray,
+    const std::optional<std::vector<std::int64_t>>& seekOffsets, const TranscriptionCallback& callback) {
+    if (decodeOptionsArray.size() != audioArrays.size())
+        return onlyFailure("The number of audio arrays and decoding options must be balanced.");
+    if (seekOffsets && seekOffsets->size() != audioArrays.size())
+        return onlyFailure("The number of audio arrays and seek offset indexes must be balanced.");
+    int workers = 0;
+    for (const auto& options : decodeOptionsArray)
+        if (options) workers = std::max(workers, options->concurrentWorkerCount);
+    const std::size_t batch = workers > 0 ? workers : audioArrays.size();
+
+    Outcomes outcomes;
+    while (outcomes.size() < audioArrays.size()) {
+        platform::TaskGroup<Outcome<TranscriptionResults>> group;
+        for (std::size_t i = outcomes.size(), end = std::min(i + batch, audioArrays.size()); i < end; ++i) {
+            SegmentDiscoveryCallback reporter = segmentDiscoveryCallback.get();
+            if (seekOffsets) reporter = shifted(reporter, (*seekOffsets)[i]);
+            group.add([&, i, reporter] {
+                return Outcome<TranscriptionResults>::of([&] {
+                    return transcribe(audioArrays[i], decodeOptionsArray[i], withWindowId(callback, i),
+                                      reporter);
+                });
+            });
+        }
+        for (auto& outcome : group.results()) outcomes.push_back(std::move(outcome));
+    }
+    return outcomes;
+}
+
+Auralex::Outcomes Auralex::transcribeWithResults(const AudioArrays& audioArrays,
+                                                 const std::optional<DecodingOptions>& decodeOptions,
+                                                 const TranscriptionCallback& callback) {
+    return transcribeWithOptions(audioArrays, std::vector(audioArrays.size(), decodeOptions), std::nullopt,
+                                 callback);
+}
+
+std::vector<std::optional<TranscriptionResults>>
+Auralex::transcribe(const AudioArrays& audioArrays, const std::optional<DecodingOptions>& decodeOptions,
+                    const TranscriptionCallback& callback) {
+    return toOptionalArrays(transcribeWithResults(audioArrays, decodeOptions, callback));
+}
+
+Auralex::DetectedLanguage Auralex::detectLanguage(std::span<const float> audioArray) {
+    loadModelsIfNeeded();
+    if (!textDecoder->isModelMultilingual)
+        throw WhisperError(WhisperError::Case::decodingFailed,
+                           "Language detection not supported for this model");
+    const auto tokens = tokenizer();
+    if (!tokens) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+
+    const DecodingOptions options{.verbose = Logging::isLoggingEnabled()};
+    const SpecialTokens& special = tokens->specialTokens();
+    DecodingInputs inputs = textDecoder->prepareDecoderInputs({special.startOfTranscriptToken});
+    const auto required = [](auto value, const char* otherwise) {
+        if (!value) throw WhisperError(WhisperError::Case::transcriptionFailed, otherwise);
+        return *value;
+    };
+    const auto window =
+        required(audioProcessor->padOrTrim(audioArray, 0, windowSamples()), "Audio samples are nil");
+    const auto mel = required(featureExtractor->logMelSpectrogram(window), "Mel output is nil");
+    const auto encoded = required(audioEncoder->encodeFeatures(mel), "Encoder output is nil");
+    GreedyTokenSampler sampler(0, special.endToken, options);
+    try {
+        DecodingResult result = textDecoder->detectLanguage(encoded, inputs, sampler, options, 0);
+        return {std::move(result.language), std::move(result.languageProbs)};
+    } catch (const CancellationError&) {
+        throw;
+    } catch (const std::exception&) {
+        throw WhisperError(WhisperError::Case::decodingFailed, "Language detection failed");
+    }
+}
+
+std::int64_t Auralex::windowSamples() const {
+    return featureExtractor->windowSamples().value_or(Constants::defaultWindowSamples);
+}
+
+} // namespace auralex

@@ -1,0 +1,214 @@
+#include "Auralex/Core/Auralex.h"
+
+#include "Auralex/Audio/AudioEncoder.h"
+#include "Auralex/Audio/AudioProcessor.h"
+#include "Auralex/Audio/FeatureExtractor.h"
+#include "Auralex/Core/TokenizerLoading.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/SegmentSeeker.h"
+#include "Auralex/Text/TextDecoder.h"
+#include "Platform/System/Files.h"
+#include "TensylCore/Hub/HubApi.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+namespace auralex {
+
+using tensyl::Logging;
+using tensyl::ModelState;
+
+namespace {
+
+template<class Standard, class Interface>
+std::shared_ptr<Interface> orStandard(const std::shared_ptr<Interface>& stage) {
+    return stage ? stage : std::make_shared<Standard>();
+}
+
+} // namespace
+
+Auralex::Auralex(const AuralexConfig& config)
+    : audioProcessor(orStandard<AudioProcessor>(config.audioProcessor)),
+      featureExtractor(orStandard<FeatureExtractor>(config.featureExtractor)),
+      audioEncoder(orStandard<AudioEncoder>(config.audioEncoder)),
+      textDecoder(orStandard<TextDecoder>(config.textDecoder)),
+      segmentSeeker(orStandard<SegmentSeeker>(config.segmentSeeker)),
+      voiceActivityDetector(config.voiceActivityDetector),
+      modelCompute(config.computeOptions.value_or(ModelComputeOptions())),
+      audioInputOptions(config.audioInputConfig.value_or(AudioInputOptions())),
+      tokenizerFolder(config.tokenizerFolder ? config.tokenizerFolder : config.downloadBase),
+      useBackgroundDownloadSession_(config.useBackgroundDownloadSession) {
+    if (config.logitsFilters) textDecoder->logitsFilters = *config.logitsFilters;
+    Logging::updateLogLevel(config.verbose ? config.logLevel : Logging::LogLevel::none);
+
+    setupModels(config.model,
+                {.id = config.modelRepo.value_or(ModelRepository().id),
+                 .downloadBase = config.downloadBase,
+                 .token = config.modelToken,
+                 .endpoint = config.modelEndpoint,
+                 .useBackgroundSession = config.useBackgroundDownloadSession},
+                config.modelFolder, config.download);
+    if (config.prewarm.value_or(false)) {
+        Logging::info("Prewarming models...");
+        prewarmModels();
+    }
+    if (config.load.value_or(config.modelFolder.has_value())) {
+        Logging::info("Loading models...");
+        loadModels();
+    }
+}
+
+Auralex::~Auralex() {
+    if (const auto loading = loading_.get()) {
+        loading.cancel();
+        loading.wait();
+    }
+    audioProcessor->stopRecording();
+}
+
+void Auralex::setTokenizer(std::shared_ptr<const WhisperTokenizer> tokenizer) {
+    textDecoder->tokenizer = tokenizer;
+    tokenizer_.set(std::move(tokenizer));
+}
+
+void Auralex::setupModels(const std::optional<std::string>& model, const ModelRepository& repository,
+                          const std::optional<platform::Path>& givenFolder, bool download,
+                          const std::string& remoteConfigName) {
+    if (givenFolder) {
+        modelFolder = givenFolder;
+    } else if (download) {
+        const std::string variant =
+            model ? *model : recommendedRemoteModels(repository, remoteConfigName).defaultModel;
+        try {
+            modelFolder = Auralex::download(variant, repository);
+        } catch (const std::exception& error) {
+            platform::checkCancellation(); // which is no fault of the name
+            throw WhisperError(WhisperError::Case::modelsUnavailable,
+                               fmt::format("Model not found. Please check the model or repo name and try "
+                                           "again.\nError: {}",
+                                           error.what()));
+        }
+    }
+}
+
+void Auralex::loadModels(bool prewarmMode) {
+    setModelState(prewarmMode ? ModelState::prewarming : ModelState::loading);
+    const double start = absoluteTime();
+    if (!modelFolder) throw WhisperError(WhisperError::Case::modelsUnavailable, "Model folder is not set.");
+    Logging::debug(
+        fmt::format("Loading models from {} with prewarmMode: {}", modelFolder->string(), prewarmMode));
+
+    const auto locate = [&](const char* name) {
+        platform::Path file = tensyl::ModelUtilities::detectModelURL(*modelFolder, name);
+        if (!platform::files::exists(file))
+            throw WhisperError(WhisperError::Case::modelsUnavailable,
+                               "Model file not found at " + file.string());
+        return file;
+    };
+    const platform::Path mel = locate("MelSpectrogram");
+    const platform::Path encoder = locate("AudioEncoder");
+    const platform::Path decoder = locate("TextDecoder");
+
+    // A stage of the caller's own may stand on something else than a model.
+    if (auto* stage = dynamic_cast<WhisperMLModel*>(featureExtractor.get())) {
+        Logging::debug("Loading feature extractor");
+        stage->loadModel(mel, modelCompute.melCompute, prewarmMode);
+        Logging::debug("Loaded feature extractor");
+    }
+    const auto load = [&](auto& owner, const char* name, const platform::Path& file,
+                          platform::MLComputeUnits units, double TranscriptionTimings::*time) {
+        auto* stage = dynamic_cast<WhisperMLModel*>(&owner);
+        if (!stage) return;
+        Logging::debug(fmt::format("Loading {}", name));
+        const double stageStart = absoluteTime();
+        stage->loadModel(file, units, prewarmMode);
+        const double seconds = absoluteTime() - stageStart;
+        currentTimings_.modify([&](TranscriptionTimings& timings) { timings.*time = seconds; });
+        Logging::debug(fmt::format("Loaded {} in {:.2f}s", name, seconds));
+    };
+    using T = TranscriptionTimings;
+    load(*textDecoder, "text decoder", decoder, modelCompute.textDecoderCompute,
+         prewarmMode ? &T::decoderSpecializationTime : &T::decoderLoadTime);
+    load(*audioEncoder, "audio encoder", encoder, modelCompute.audioEncoderCompute,
+         prewarmMode ? &T::encoderSpecializationTime : &T::encoderLoadTime);
+
+    if (prewarmMode) {
+        setModelState(ModelState::prewarmed);
+        currentTimings_.modify([&](T& timings) { timings.prewarmLoadTime = absoluteTime() - start; });
+        return;
+    }
+    loadTokenizerIfNeeded();
+    setModelState(ModelState::loaded);
+    const double seconds = currentTimings_.modify(
+        [&](T& timings) { return timings.modelLoading = absoluteTime() - start + timings.prewarmLoadTime; });
+    Logging::info(fmt::format("Loaded models in {:.2f}s", seconds));
+}
+
+void Auralex::loadTokenizerIfNeeded() {
+    if (tokenizer()) {
+        Logging::debug("Tokenizer already exists on Auralex, skipping load");
+        return;
+    }
+    const auto logitsDim = textDecoder->logitsSize();
+    const auto encoderDim = audioEncoder->embedSize();
+    if (!logitsDim || !encoderDim)
+        throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+    const ModelVariant variant = ModelUtilities::detectVariant(*logitsDim, *encoderDim);
+    constexpr std::int64_t englishVocabulary = 51864;
+    textDecoder->isModelMultilingual = *logitsDim != englishVocabulary;
+    modelVariant_.set(variant);
+    Logging::info(fmt::format("Loading tokenizer for whisper size: {}", description(variant)));
+
+    const double start = absoluteTime();
+    std::vector<platform::Path> folders;
+    if (modelFolder)
+        folders = {*modelFolder, tensyl::HubApi({.downloadBase = modelFolder})
+                                     .localRepoLocation({ModelUtilities::tokenizerNameForVariant(variant)})};
+    auto loaded =
+        ModelUtilities::loadTokenizer(variant, tokenizerFolder, folders, useBackgroundDownloadSession_);
+    const double seconds = absoluteTime() - start;
+    currentTimings_.modify([&](TranscriptionTimings& timings) { timings.tokenizerLoadTime = seconds; });
+    setTokenizer(std::move(loaded));
+    Logging::debug(fmt::format("Loaded tokenizer in {:.2f}s", seconds));
+}
+
+/// The first to come starts the load, on a task of its own: it must not end when that one's caller gives up.
+void Auralex::loadModelsIfNeeded() {
+    const auto loading = loading_.modify([this](platform::Task<>& current) {
+        if (modelState() == ModelState::loaded) return platform::Task<>();
+        if (!current || current.isFinished())
+            current = platform::Task<>([this] { loadModels(); }, platform::Cancellation());
+        return current;
+    });
+    if (!loading) return;
+    while (!loading.waitFor(0.05)) platform::checkCancellation();
+    loading.value();
+}
+
+void Auralex::unloadModels() {
+    setModelState(ModelState::unloading);
+    const auto unload = [](auto& owner) {
+        if (auto* stage = dynamic_cast<WhisperMLModel*>(&owner)) stage->unloadModel();
+    };
+    unload(*featureExtractor);
+    unload(*audioEncoder);
+    unload(*textDecoder);
+    setModelState(ModelState::unloaded);
+    Logging::info("Unloaded all models");
+}
+
+void Auralex::clearState() {
+    audioProcessor->stopRecording();
+    currentTimings_.set({});
+}
+
+void Auralex::loggingCallback(Logging::Callback callback) { Logging::updateCallback(std::move(callback)); }
+
+void Auralex::setModelState(ModelState state) {
+    const ModelState previous =
+        modelState_.modify([&](ModelState& current) { return std::exchange(current, state); });
+    if (const auto callback = modelStateCallback.get()) callback(previous, state);
+}
+
+} // namespace auralex

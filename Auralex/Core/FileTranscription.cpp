@@ -1,0 +1,153 @@
+#include "Auralex/Audio/AudioProcessor.h"
+#include "Auralex/Core/Auralex.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/TranscriptionUtilities.h"
+
+#include <algorithm>
+
+namespace auralex {
+
+using tensyl::Logging;
+
+TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
+                                             const std::optional<AudioInputOptions>& inputOptions,
+                                             const std::optional<DecodingOptions>& decodeOptions,
+                                             const TranscriptionCallback& callback) {
+    const AudioInputOptions input = inputOptions.value_or(audioInputOptions);
+    const double start = absoluteTime();
+    const auto noteLoading = [&](const char* what, const char* memoryLabel) {
+        const double seconds = absoluteTime() - start;
+        currentTimings_.modify([&](TranscriptionTimings& timings) { timings.audioLoading = seconds; });
+        Logging::debug(what, seconds);
+        Logging::logCurrentMemoryUsage(memoryLabel);
+    };
+
+    if (const auto* incremental = std::get_if<AudioInputOptions::Incremental>(&input.audioLoadingMode)) {
+        const auto outcome = Outcome<TranscriptionResults>::of([&] {
+            return transcribeIncrementally(audioPath, input.channelMode, *incremental, decodeOptions,
+                                           callback, true);
+        });
+        noteLoading("Audio streaming and transcription time:", "Audio Streaming");
+        return outcome.get();
+    }
+    report(TranscriptionState::convertingAudio);
+    const auto samples = Outcome<std::vector<float>>::of(
+        [&] { return AudioProcessor::loadAudioAsFloatArray(audioPath, input.channelMode); });
+    noteLoading("Audio loading and convert time:", "Audio Loading and Convert");
+    if (samples.failure) std::rethrow_exception(samples.failure);
+    report(TranscriptionState::transcribing);
+    const auto outcome =
+        Outcome<TranscriptionResults>::of([&] { return transcribe(samples.value, decodeOptions, callback); });
+    report(TranscriptionState::finished);
+    return outcome.get();
+}
+
+/// Transcribes each piece while the next ones are read.
+TranscriptionResults Auralex::transcribeIncrementally(const platform::Path& audioPath,
+                                                      const AudioInputOptions::ChannelMode& channelMode,
+                                                      const AudioInputOptions::Incremental& loading,
+                                                      const std::optional<DecodingOptions>& decodeOptions,
+                                                      const TranscriptionCallback& callback,
+                                                      bool emitStateCallbacks) {
+    auto stream = AudioProcessor::loadFileIncrementally(audioPath, channelMode, loading.chunkDurationSeconds,
+                                                        loading.maxBufferedChunks, windowSamples(),
+                                                        voiceActivityDetector);
+    if (decodeOptions && !decodeOptions->clipTimestamps.empty())
+        throw WhisperError(
+            WhisperError::Case::transcriptionFailed,
+            "clipTimestamps is not supported with AudioLoadingMode.incremental. Use .fullFile, or "
+            "transcribe the desired range as a separate call.");
+    if (emitStateCallbacks) report(TranscriptionState::transcribing);
+    const auto outcome = Outcome<TranscriptionResults>::of([&] {
+        TranscriptionResults results;
+        while (const auto chunk = stream.next()) {
+            const std::int64_t offset = chunk->audioChunk.seekOffsetIndex;
+            const auto ofChunk = Outcome<TranscriptionResults>::of([&] {
+                return transcribeAtOffset(chunk->audioChunk.audioSamples, offset, decodeOptions, callback);
+            });
+            chunk->completionSignal();
+            for (const auto& result : ofChunk.get()) {
+                result->segments.modify([&](std::vector<TranscriptionSegment>& segments) {
+                    for (TranscriptionSegment& segment : segments)
+                        segment =
+                            TranscriptionUtilities::updateSegmentTimingsBySamples(std::move(segment), offset);
+                });
+                result->seekTime.modify([&](std::optional<float>& seekTime) {
+                    seekTime = static_cast<float>(offset) / sampleRate + seekTime.value_or(0);
+                });
+                results.push_back(result);
+            }
+        }
+        std::stable_sort(results.begin(), results.end(), [](const auto& a, const auto& b) {
+            return a->seekTime.get().value_or(0) < b->seekTime.get().value_or(0);
+        });
+        return results;
+    });
+    if (emitStateCallbacks) report(TranscriptionState::finished);
+    return outcome.get();
+}
+
+Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform::Path>& audioPaths,
+                                                      const std::optional<AudioInputOptions>& inputOptions,
+                                                      const std::optional<DecodingOptions>& decodeOptions,
+                                                      const TranscriptionCallback& callback) {
+    const AudioInputOptions input = inputOptions.value_or(audioInputOptions);
+    const double start = absoluteTime();
+    const auto note = [&](const char* what, double TranscriptionTimings::*time) {
+        const double seconds = absoluteTime() - start;
+        currentTimings_.modify([&](TranscriptionTimings& timings) { timings.*time = seconds; });
+        Logging::debug(what, seconds);
+    };
+
+    Outcomes outcomes;
+    if (const auto* incremental = std::get_if<AudioInputOptions::Incremental>(&input.audioLoadingMode)) {
+        report(TranscriptionState::transcribing);
+        const int workers = decodeOptions ? decodeOptions->concurrentWorkerCount : 0;
+        const std::size_t batch = workers > 0 ? workers : audioPaths.size();
+        while (outcomes.size() < audioPaths.size()) {
+            platform::TaskGroup<Outcome<TranscriptionResults>> group;
+            for (std::size_t i = outcomes.size(), end = std::min(i + batch, audioPaths.size()); i < end; ++i)
+                group.add([&, i] {
+                    return Outcome<TranscriptionResults>::of([&] {
+                        return transcribeIncrementally(audioPaths[i], input.channelMode, *incremental,
+                                                       decodeOptions, callback, false);
+                    });
+                });
+            for (auto& outcome : group.results()) outcomes.push_back(std::move(outcome));
+        }
+        note("Total Audio Streaming and Transcription Time:", &TranscriptionTimings::audioProcessing);
+    } else {
+        report(TranscriptionState::convertingAudio);
+        const auto loaded = AudioProcessor::loadAudio(audioPaths, input.channelMode);
+        note("Total Audio Loading and Converting Time:", &TranscriptionTimings::audioLoading);
+        report(TranscriptionState::transcribing);
+        AudioArrays arrays;
+        for (const auto& samples : loaded)
+            if (!samples.failure) arrays.push_back(samples.value);
+        auto transcribed = transcribeWithResults(arrays, decodeOptions, callback);
+        auto next = transcribed.begin();
+        for (const auto& samples : loaded)
+            outcomes.push_back(samples.failure ? Outcome<TranscriptionResults>{{}, samples.failure}
+                                               : std::move(*next++));
+    }
+    report(TranscriptionState::finished);
+    return outcomes;
+}
+
+std::vector<std::optional<TranscriptionResults>> Auralex::transcribeFiles(
+    const std::vector<platform::Path>& audioPaths, const std::optional<AudioInputOptions>& inputOptions,
+    const std::optional<DecodingOptions>& decodeOptions, const TranscriptionCallback& callback) {
+    return toOptionalArrays(transcribeFilesWithResults(audioPaths, inputOptions, decodeOptions, callback));
+}
+
+Auralex::DetectedLanguage Auralex::detectLanguageOfFile(const platform::Path& audioPath) {
+    constexpr double seconds = 30; // more has no influence
+    return detectLanguage(
+        AudioProcessor::loadAudioAsFloatArray(audioPath, AudioInputOptions::SumChannels(), 0, seconds));
+}
+
+void Auralex::report(TranscriptionState state) const {
+    if (const auto callback = transcriptionStateCallback.get()) callback(state);
+}
+
+} // namespace auralex

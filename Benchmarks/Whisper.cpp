@@ -1,0 +1,82 @@
+// The speech recogniser with networks of the size of Whisper base, on sound that fills every window with
+// text.
+//
+//   predictions.share         part of a transcription's time that is spent inside predictions
+//   predictions.share.words   the same when words are timed
+
+#include "Auralex/Core/Auralex.h"
+#include "Benchmarks/Benchmark.h"
+#include "Benchmarks/WhisperNetworks.h"
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+
+#include <fmt/format.h>
+
+#include <cmath>
+#include <string>
+#include <vector>
+
+using platform::Json;
+
+namespace {
+
+/// A vocabulary in Whisper's order; its words have no merges, for nothing is encoded.
+void writeTokenizer(const platform::Path& folder) {
+    constexpr int textTokens = 50257;
+    Json::Object vocabulary;
+    for (int id = 0; id < textTokens; ++id) vocabulary.emplace_back(fmt::format("Ġw{}", id), id);
+    Json::Array added;
+    const auto add = [&](const std::string& token) {
+        added.push_back(
+            Json::object({{"id", textTokens + std::ssize(added)}, {"content", token}, {"special", true}}));
+    };
+    add("<|endoftext|>");
+    add("<|startoftranscript|>");
+    add("<|en|>");
+    for (int i = 1; i < 99; ++i) add(fmt::format("<|language{}|>", i));
+    for (const char* name :
+         {"translate", "transcribe", "startoflm", "startofprev", "nospeech", "notimestamps"})
+        add(fmt::format("<|{}|>", name));
+    for (int i = 0; i <= 1500; ++i) add(fmt::format("<|{:.2f}|>", i * 0.02));
+    platform::files::write(folder / "tokenizer_config.json", R"({"tokenizer_class": "WhisperTokenizer"})");
+    platform::files::write(folder / "config.json", R"({"model_type": "whisper"})");
+    platform::files::write(
+        folder / "tokenizer.json",
+        Json::object(
+            {{"added_tokens", added},
+             {"pre_tokenizer", Json::object({{"type", "ByteLevel"}})},
+             {"decoder", Json::object({{"type", "ByteLevel"}})},
+             {"model", Json::object({{"type", "BPE"}, {"vocab", vocabulary}, {"merges", Json::Array()}})}})
+            .write());
+}
+
+void measureWhisper() {
+    const platform::TemporaryFolder folder;
+    const whisper::Size& base = whisper::sizes[1];
+    whisper::writeMelSpectrogram(folder.path() / "MelSpectrogram.mlmodelc");
+    whisper::writeEncoder(folder.path() / "AudioEncoder.mlmodelc", base);
+    whisper::writeDecoder(folder.path() / "TextDecoder.mlmodelc", base);
+    writeTokenizer(folder.path());
+    auralex::Auralex engine({.modelFolder = folder.path()});
+
+    std::vector<float> sound(5 * whisper::samples);
+    for (std::size_t i = 0; i < sound.size(); ++i)
+        sound[i] = 0.3f * std::sin(0.1f * static_cast<float>(i % 100'000));
+    // Random networks are never sure of anything: no threshold may stop them.
+    auralex::DecodingOptions options{.temperatureFallbackCount = 0};
+    options.compressionRatioThreshold = options.logProbThreshold = options.firstTokenLogProbThreshold =
+        options.noSpeechThreshold = std::nullopt;
+    for (const bool words : {false, true}) {
+        options.wordTimestamps = words;
+        const auto timings = engine.transcribe(sound, options).at(0)->timings.get();
+        if (timings.totalDecodingLoops < 100 * timings.totalEncodingRuns ||
+            (words && timings.totalTimestampAlignmentRuns == 0))
+            throw std::runtime_error("the windows were not filled with text");
+        report(words ? "predictions.share.words" : "predictions.share",
+               (timings.logmels + timings.encoding + timings.decodingPredictions) / timings.fullPipeline);
+    }
+}
+
+const BenchmarkGroup group("whisper", measureWhisper);
+
+} // namespace

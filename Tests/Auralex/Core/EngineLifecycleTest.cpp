@@ -1,0 +1,139 @@
+#include "Auralex/Core/Auralex.h"
+
+#include "Auralex/Audio/FeatureExtractor.h"
+#include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/TextDecoder.h"
+#include "Platform/System/Files.h"
+#include "Tests/Auralex/Core/CountingEngine.h"
+#include "Tests/Auralex/LogRecorder.h"
+#include "Tests/Support/ModelHub.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+using namespace auralex;
+using namespace auralex::tests;
+using tensyl::ModelState;
+using testing::ElementsAre;
+
+namespace {
+
+const platform::Path speechMini = platform::Path(LAVENA_RESOURCES) / "speech-mini";
+
+/// Every state that the engine enters, behind the one it is in.
+std::shared_ptr<std::vector<ModelState>> record(Auralex& engine) {
+    auto states = std::make_shared<std::vector<ModelState>>(1, engine.modelState());
+    engine.modelStateCallback.set([states](ModelState previous, ModelState now) {
+        EXPECT_EQ(previous, states->back());
+        states->push_back(now);
+    });
+    return states;
+}
+
+} // namespace
+
+TEST(EngineLifecycleTest, PrewarmsLoadsAndUnloads) {
+    Auralex engine({.modelFolder = speechMini, .load = false});
+    EXPECT_EQ(engine.modelState(), ModelState::unloaded);
+    const auto states = record(engine);
+    engine.prewarmModels();
+    EXPECT_EQ(engine.textDecoder->logitsSize(), std::nullopt);
+    const double prewarming = engine.currentTimings().prewarmLoadTime;
+    engine.loadModels();
+    const TranscriptionTimings timings = engine.currentTimings();
+    EXPECT_GT(prewarming, 0);
+    EXPECT_GT(timings.modelLoading, prewarming + timings.decoderLoadTime + timings.tokenizerLoadTime);
+    EXPECT_GT(timings.encoderSpecializationTime, 0);
+    EXPECT_EQ(engine.textDecoder->tokenizer, engine.tokenizer());
+    EXPECT_TRUE(engine.textDecoder->isModelMultilingual);
+    EXPECT_EQ(engine.modelVariant(), ModelVariant::base);
+
+    const auto tokenizer = engine.tokenizer();
+    engine.unloadModels();
+    engine.loadModels();
+    EXPECT_EQ(engine.tokenizer(), tokenizer) << "the tokenizer outlives its models";
+    EXPECT_THAT(*states, ElementsAre(ModelState::unloaded, ModelState::prewarming, ModelState::prewarmed,
+                                     ModelState::loading, ModelState::loaded, ModelState::unloading,
+                                     ModelState::unloaded, ModelState::loading, ModelState::loaded));
+    engine.clearState();
+    EXPECT_EQ(engine.currentTimings(), TranscriptionTimings());
+}
+
+TEST(EngineLifecycleTest, SaysWhatIsMissing) {
+    LogRecorder log;
+    Auralex engine;
+    EXPECT_FALSE(tensyl::Logging::isLoggingEnabled()) << "an engine that isn't verbose silences the process";
+    EXPECT_EQ(errorOf([&] { engine.loadModels(); }), "Model folder is not set.");
+    EXPECT_EQ(engine.modelState(), ModelState::loading);
+
+    const platform::TemporaryFolder folder;
+    for (const char* name : {"MelSpectrogram.mlmodelc", "AudioEncoder.mlmodelc"})
+        platform::files::copy(speechMini / name, folder.path() / name);
+    const std::string missing =
+        "Model file not found at " + (folder.path() / "TextDecoder.mlmodelc").string();
+    EXPECT_EQ(errorOf([&] { Auralex({.modelFolder = folder.path()}); }), missing);
+    EXPECT_EQ(
+        errorOf([&] {
+            Auralex({.modelFolder = folder.path(), .load = false}).transcribe(std::vector<float>(16'000));
+        }),
+        missing)
+        << "a transcription loads what isn't loaded";
+}
+
+TEST(EngineLifecycleTest, StagesOfOnesOwnAreNeitherLoadedNorUnloaded) {
+    struct OwnMel : FeatureExtracting {
+        std::optional<std::int64_t> melCount() const override { return 80; }
+        std::optional<std::int64_t> windowSamples() const override { return 1000; }
+        std::optional<FeatureExtractorOutputType>
+        logMelSpectrogram(const AudioProcessorOutputType&) override {
+            return {};
+        }
+    };
+    const auto mel = std::make_shared<OwnMel>();
+    Auralex engine({.modelFolder = speechMini, .featureExtractor = mel});
+    EXPECT_EQ(engine.featureExtractor, mel);
+    EXPECT_EQ(engine.modelState(), ModelState::loaded);
+    EXPECT_EQ(errorOf([&] { engine.transcribe(std::vector<float>(32'000, 0.5f)); }), "Mel output is nil");
+}
+
+TEST(EngineLifecycleTest, DownloadsWhatItIsToldAndLoadsItWhenNeeded) {
+    ::test::ModelHub hub;
+    std::map<std::string, std::string> files;
+    platform::files::walk(speechMini, [&](const platform::Path& file, const platform::files::Info& info) {
+        const std::string name = file.lexically_relative(speechMini).string();
+        if (info.isFile &&
+            (name.find(".mlmodelc/") != name.npos || name.starts_with("tokenizer") || name == "config.json"))
+            files["openai_whisper-mini/" + name] = platform::files::read(file);
+        return platform::files::Walk::into;
+    });
+    hub.add("someone/models", files);
+    const platform::TemporaryFolder folder;
+    const auto engineFor = [&](const char* model) {
+        return std::make_unique<Auralex>(AuralexConfig{.model = model,
+                                                       .downloadBase = folder.path(),
+                                                       .modelRepo = "someone/models",
+                                                       .modelEndpoint = hub.endpoint(),
+                                                       .download = true});
+    };
+    const auto engine = engineFor("mini");
+    EXPECT_EQ(engine->modelFolder, folder.path() / "models/someone/models/openai_whisper-mini");
+    EXPECT_EQ(engine->modelState(), ModelState::unloaded);
+    EXPECT_EQ(engine->transcribe(std::vector<float>(32'000)).size(), 1u);
+    EXPECT_EQ(engine->modelState(), ModelState::loaded);
+    EXPECT_EQ(errorOf([&] { engineFor("maxi"); }),
+              "Model not found. Please check the model or repo name and try again.\nError: "
+              "No models found matching \"*maxi/*\" in models/someone/models");
+}
+
+TEST(EngineLifecycleTest, AllWhoNeedTheModelsShareOneLoad) {
+    Auralex engine({.modelFolder = speechMini, .load = false});
+    std::atomic<int> loads = 0;
+    engine.modelStateCallback.set([&](ModelState, ModelState now) { loads += now == ModelState::loading; });
+    platform::TaskGroup<> group;
+    for (int i = 0; i < 8; ++i)
+        group.add([&] { EXPECT_EQ(engine.transcribe(std::vector<float>(32'000)).size(), 1u); });
+    group.results();
+    EXPECT_EQ(loads, 1);
+}

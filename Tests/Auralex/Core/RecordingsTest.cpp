@@ -1,0 +1,175 @@
+#include "Auralex/Core/Auralex.h"
+
+#include "Auralex/Audio/AudioProcessor.h"
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace auralex;
+using platform::Json;
+using platform::Path;
+
+namespace {
+
+const Path speechMini = Path(LAVENA_RESOURCES) / "speech-mini";
+
+/// What the small model makes of its recordings.
+struct Recording {
+    Path file;
+    std::string text, language;
+    std::vector<TranscriptionSegment> segments; ///< as decoded
+    std::vector<TranscriptionSegment> spoken;
+};
+
+std::vector<TranscriptionSegment> segments(const Json& json) {
+    std::vector<TranscriptionSegment> result;
+    for (const Json& entry : *json.array()) {
+        const platform::JsonRecord record(entry);
+        result.push_back({.start = record.required<float>("start"),
+                          .end = record.required<float>("end"),
+                          .text = record.required<std::string>("text")});
+    }
+    return result;
+}
+
+const std::vector<Recording>& recordings() {
+    static const std::vector<Recording> all = [] {
+        std::vector<Recording> result;
+        const Json json = Json::parse(platform::files::read(speechMini / "speech" / "expected.json"));
+        for (const auto& [name, entry] : *json.object()) {
+            const Json& decoded = *entry.find("decoded");
+            result.push_back({speechMini / "speech" / name, *decoded.find("text")->string(),
+                              *decoded.find("language")->string(), segments(*decoded.find("segments")),
+                              segments(*entry.find("spokenSegments"))});
+        }
+        return result;
+    }();
+    return all;
+}
+
+const Recording& recording(const std::string& name) {
+    for (const Recording& one : recordings())
+        if (one.file.filename() == name) return one;
+    throw std::runtime_error("no recording " + name);
+}
+
+Auralex& engine() {
+    static Auralex shared({.modelFolder = speechMini});
+    return shared;
+}
+
+const DecodingOptions options{.detectLanguage = true, .skipSpecialTokens = true};
+
+std::vector<float> samplesOf(const Recording& recording) {
+    return AudioProcessor::loadAudioAsFloatArray(recording.file, AudioInputOptions::SumChannels());
+}
+
+void expectAsDecoded(const TranscriptionResults& results, const Recording& recording) {
+    SCOPED_TRACE(recording.file.filename());
+    ASSERT_EQ(results.size(), 1u);
+    EXPECT_EQ(results[0]->text.get(), recording.text);
+    EXPECT_EQ(results[0]->language.get(), recording.language);
+    const auto found = results[0]->segments.get();
+    ASSERT_EQ(found.size(), recording.segments.size());
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        EXPECT_EQ(found[i].text, recording.segments[i].text);
+        EXPECT_NEAR(found[i].start, recording.segments[i].start, 0.1);
+        EXPECT_NEAR(found[i].end, recording.segments[i].end, 0.1);
+    }
+}
+
+/// For windows that lie elsewhere than in the reference: of the sentences spoken, how many were heard as
+/// spoken and when.
+std::size_t heard(const TranscriptionResults& results, const Recording& recording) {
+    std::size_t count = 0;
+    for (const TranscriptionSegment& spoken : recording.spoken)
+        for (const auto& result : results)
+            for (const TranscriptionSegment& segment : result->segments.get())
+                count += segment.text == " " + spoken.text && std::abs(segment.start - spoken.start) < 0.3 &&
+                         std::abs(segment.end - spoken.end) < 0.3;
+    return count;
+}
+
+} // namespace
+
+TEST(RecordingsTest, OneByOneAndAllAtOnce) {
+    std::vector<std::vector<float>> samples;
+    for (const Recording& one : recordings()) {
+        samples.push_back(samplesOf(one));
+        expectAsDecoded(engine().transcribe(samples.back(), options), one);
+    }
+    const auto outcomes = engine().transcribeWithResults({samples.begin(), samples.end()}, options);
+    ASSERT_EQ(outcomes.size(), recordings().size());
+    for (std::size_t i = 0; i < outcomes.size(); ++i) expectAsDecoded(outcomes[i].get(), recordings()[i]);
+}
+
+TEST(RecordingsTest, WordsStandWhereTheyWereSpoken) {
+    DecodingOptions withWords = options;
+    withWords.wordTimestamps = true;
+    for (const Recording& one : recordings()) {
+        SCOPED_TRACE(one.file.filename());
+        const auto results = engine().transcribe(samplesOf(one), withWords);
+        EXPECT_EQ(results.at(0)->text.get(), one.text);
+        if (one.text.empty()) continue;
+        const auto found = results[0]->segments.get();
+        ASSERT_EQ(found.size(), one.spoken.size());
+        for (std::size_t i = 0; i < found.size(); ++i) {
+            std::string text;
+            float last = one.spoken[i].start - 0.3f;
+            for (const WordTiming& word : *found[i].words) {
+                text += word.word;
+                EXPECT_GE(word.start, last);
+                EXPECT_GE(word.end, word.start);
+                last = word.start;
+            }
+            EXPECT_EQ(text, found[i].text);
+            EXPECT_NEAR(found[i].words->back().end, one.spoken[i].end, 0.3);
+        }
+    }
+}
+
+TEST(RecordingsTest, LongOnesCutAtSilences) {
+    const Recording& one = recording("en-long.wav");
+    DecodingOptions chunked = options;
+    chunked.chunkingStrategy = ChunkingStrategy::vad;
+    const auto results = engine().transcribe(samplesOf(one), chunked);
+    EXPECT_GT(results.size(), 1u);
+    EXPECT_GE(heard(results, one) + 2, one.spoken.size());
+}
+
+TEST(RecordingsTest, FromFiles) {
+    std::vector<Path> files;
+    for (const Recording& one : recordings()) files.push_back(one.file);
+    const auto whole = engine().transcribeFilesWithResults(files, std::nullopt, options);
+    for (std::size_t i = 0; i < files.size(); ++i) expectAsDecoded(whole.at(i).get(), recordings()[i]);
+
+    const AudioInputOptions piecewise{.audioLoadingMode =
+                                          AudioInputOptions::Incremental{.chunkDurationSeconds = 10}};
+    expectAsDecoded(engine().transcribeFile(recording("pl-call.wav").file, piecewise, options),
+                    recording("pl-call.wav"));
+    const Recording& longOne = recording("en-long.wav");
+    EXPECT_GE(heard(engine().transcribeFile(longOne.file, piecewise, options), longOne) + 2,
+              longOne.spoken.size());
+}
+
+TEST(RecordingsTest, TellsTheLanguage) {
+    for (const char* name : {"en-call.wav", "pl-call.wav"}) {
+        const auto detected = engine().detectLanguageOfFile(recording(name).file);
+        EXPECT_EQ(detected.language, recording(name).language);
+        EXPECT_GT(detected.langProbs.at(detected.language), std::log(0.5));
+    }
+}
+
+TEST(RecordingsTest, ProgressEndsAndStartsAnew) {
+    platform::Progress progress = engine().progress();
+    std::vector<double> fractions;
+    progress.onChange([&](const platform::Progress& now) { fractions.push_back(now.fractionCompleted()); });
+    engine().transcribe(samplesOf(recording("en-long.wav")), options);
+    EXPECT_TRUE(progress.isFinished());
+    EXPECT_TRUE(std::is_sorted(fractions.begin(), fractions.end()));
+    EXPECT_TRUE(
+        std::any_of(fractions.begin(), fractions.end(), [](double now) { return now > 0.3 && now < 0.9; }));
+    EXPECT_EQ(engine().progress().fractionCompleted(), 0);
+}

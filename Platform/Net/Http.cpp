@@ -323,6 +323,22 @@ void HttpHeaders::remove(std::string_view name) {
     std::erase_if(fields_, [&](const auto& field) { return sameName(field.first, name); });
 }
 
+std::optional<ContentRange> HttpResponse::contentRange() const {
+    const std::string field = headers.get("Content-Range").value_or("");
+    const auto numberAt = [&](std::size_t start, char end) -> std::optional<std::uint64_t> {
+        std::uint64_t value = 0;
+        const char* last = field.data() + field.size();
+        const auto [rest, error] = std::from_chars(field.data() + start, last, value);
+        if (error != std::errc() || (rest == last ? '\0' : *rest) != end) return std::nullopt;
+        return value;
+    };
+    if (!field.starts_with("bytes ")) return std::nullopt;
+    const auto first = numberAt(6, '-');
+    if (!first) return std::nullopt;
+    const auto slash = field.find('/');
+    return ContentRange{*first, slash == field.npos ? std::nullopt : numberAt(slash + 1, '\0')};
+}
+
 /// Each running request has one of curl's multi handles to itself, with the connections it keeps: they can't
 /// be shared between threads. The handle used last is taken first, for its connection is the youngest.
 struct HttpClient::Pool {

@@ -53,12 +53,22 @@ public:
     Case kind;
 };
 
+/// Which part of a file an answer holds, as in "bytes 500-999/1000".
+struct ContentRange {
+    std::uint64_t first = 0;
+    std::optional<std::uint64_t> total; ///< the whole file's size, if told
+    bool operator==(const ContentRange&) const = default;
+};
+
 struct HttpResponse {
     int status = 0;
     HttpHeaders headers;
     std::string url;                            ///< where the answer came from, after redirects
     std::optional<std::uint64_t> contentLength; ///< as announced
     std::string body;                           ///< from `send` only
+
+    /// The header "Content-Range"; nothing when it is missing or names no part.
+    std::optional<ContentRange> contentRange() const;
 };
 
 struct HttpRequest {

@@ -4,7 +4,6 @@
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
-#include "Platform/Text/Numbers.h"
 #include "TensylCore/Hub/HubErrors.h"
 
 #include <algorithm>
@@ -23,9 +22,8 @@ constexpr int retriesAfterChunk = 5;
 /// Where the answer's first byte belongs in the whole file; nothing for an answer that doesn't tell.
 std::optional<std::uint64_t> startOf(const HttpResponse& response) {
     if (response.status != 206) return 0;
-    const std::string range = response.headers.get("Content-Range").value_or("");
-    if (!range.starts_with("bytes ")) return std::nullopt;
-    return platform::numbers::parseUnsigned(std::string_view(range).substr(6, range.find('-') - 6));
+    const auto range = response.contentRange();
+    return range ? std::optional(range->first) : std::nullopt;
 }
 
 class Transfer {

@@ -79,6 +79,16 @@ TEST(Http, IgnoresTheEnvironmentAndUsesTheProxyItIsGiven) {
     for (const char* name : {"http_proxy", "all_proxy", "no_proxy"}) environment::set(name, std::nullopt);
 }
 
+TEST(Http, ReadsWhichPartOfAFileCame) {
+    const auto range = [](const std::string& field) {
+        return platform::HttpResponse{.headers = {{"Content-Range", field}}}.contentRange();
+    };
+    EXPECT_EQ(range("bytes 500-999/1000"), (platform::ContentRange{500, 1000}));
+    EXPECT_EQ(range("bytes 0-9/*"), (platform::ContentRange{0, std::nullopt}));
+    for (const char* nonsense : {"", "bytes */1000", "bytes 5", "bytes -5-9/10", "500-999/1000"})
+        EXPECT_EQ(range(nonsense), std::nullopt) << nonsense;
+}
+
 TEST(Http, FollowsRedirectsAndKeepsTheTokenAtItsOrigin) {
     HttpServer other;
     other.on("/end", {.body = "end"});

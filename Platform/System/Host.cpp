@@ -49,6 +49,8 @@ int cores() {
     return std::max(1, static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN)));
 }
 
+int installedCores() { return std::max(cores(), static_cast<int>(sysconf(_SC_NPROCESSORS_CONF))); }
+
 std::uint64_t physicalMemory() {
     return static_cast<std::uint64_t>(sysconf(_SC_PHYS_PAGES)) *
            static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));

@@ -8,6 +8,7 @@
 namespace platform::host {
 
 int cores();                     ///< that this process may use
+int installedCores();            ///< of the whole machine
 std::uint64_t physicalMemory();  ///< bytes
 std::uint64_t memoryInUse();     ///< resident bytes of this process
 std::uint64_t peakMemoryInUse(); ///< highest so far

@@ -3,7 +3,6 @@
 #include "Platform/System/Error.h"
 
 #include <string>
-#include <vector>
 
 namespace vantor {
 
@@ -20,14 +19,6 @@ struct DiarizerConfig {
     float chunkOverlap = 0;
     bool exposeChunkEmbeddings = false;
     bool operator==(const DiarizerConfig&) const = default;
-};
-
-/// Whether a recording is fit for speaker recognition.
-struct AudioValidationResult {
-    bool isValid = false;
-    float durationSeconds = 0;
-    std::vector<std::string> issues;
-    bool operator==(const AudioValidationResult&) const = default;
 };
 
 /// What the diarizer that listens chunk by chunk, its models and the speaker database throw.

@@ -1,7 +1,14 @@
 #pragma once
 
+#include "Platform/System/Error.h"
+#include "Platform/System/Files.h"
+
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <span>
+#include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -29,5 +36,52 @@ public:
 private:
     std::vector<float> samples_;
 };
+
+/// Where the samples lie in a WAV file.
+struct PcmWavLayout {
+    std::size_t dataOffset = 0;
+    std::int64_t sampleCount = 0;
+    bool operator==(const PcmWavLayout&) const = default;
+
+    /// Nothing unless the bytes are a file of 16-bit whole numbers, one channel, at that rate.
+    static std::optional<PcmWavLayout> parse(std::string_view file, int sampleRate);
+};
+
+/// Samples in a mapped file, so that a long recording takes no memory of its own.
+class DiskBackedAudioSampleSource : public AudioSampleSource {
+public:
+    /// A file of 32-bit floats and nothing else.
+    explicit DiskBackedAudioSampleSource(platform::MemoryMap floats);
+    DiskBackedAudioSampleSource(platform::MemoryMap wavFile, const PcmWavLayout& layout);
+
+    std::int64_t sampleCount() const override { return sampleCount_; }
+    void copySamples(std::span<float> destination, std::int64_t offset) const override;
+
+private:
+    platform::MemoryMap file_;
+    std::optional<std::size_t> pcm16Offset_; ///< nothing: floats from the start
+    std::int64_t sampleCount_;
+};
+
+/// An audio file that can't be made into samples.
+class AudioSourceError : public platform::Error {
+public:
+    explicit AudioSourceError(const std::string& message) : Error("Processing failed: " + message) {}
+};
+
+namespace AudioSourceFactory {
+
+struct Result {
+    std::shared_ptr<const DiskBackedAudioSampleSource> source;
+    double loadDuration = 0; ///< seconds
+};
+/// Maps a fitting WAV file in place, and converts any other audio file into one of its own that vanishes with
+/// the source. Throws AudioSourceError and platform::CancellationError.
+Result makeDiskBackedSource(const platform::Path& file, int targetSampleRate);
+
+} // namespace AudioSourceFactory
+
+/// A live input.
+enum class AudioSource { microphone, system };
 
 } // namespace vantor

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <numeric>
+#include <span>
+#include <string_view>
+#include <vector>
+
+namespace vantor::StringUtils {
+
+/// How many elements must be inserted, removed or replaced to make one list of the other.
+template<class T, class Equal = std::equal_to<>>
+int levenshteinDistance(std::span<const T> a, std::span<const T> b, const Equal& equal = {}) {
+    std::vector<int> row(b.size() + 1);
+    std::iota(row.begin(), row.end(), 0);
+    for (std::size_t i = 0; i < a.size(); ++i) {
+        int diagonal = row[0]++;
+        for (std::size_t j = 0; j < b.size(); ++j) {
+            const int replaced = diagonal + (equal(a[i], b[j]) ? 0 : 1);
+            diagonal = row[j + 1];
+            row[j + 1] = std::min({diagonal + 1, row[j] + 1, replaced});
+        }
+    }
+    return row.back();
+}
+
+/// The same for the characters of two texts.
+int levenshteinDistance(std::string_view a, std::string_view b);
+
+} // namespace vantor::StringUtils

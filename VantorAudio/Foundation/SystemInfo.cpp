@@ -1,0 +1,38 @@
+#include "VantorAudio/Foundation/SystemInfo.h"
+
+#include "Platform/System/Host.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include <fmt/format.h>
+
+#include <cmath>
+#include <mutex>
+
+namespace vantor::SystemInfo {
+
+namespace host = platform::host;
+
+namespace {
+
+std::optional<std::uint64_t> known(std::uint64_t bytes) {
+    return bytes > 0 ? std::optional(bytes) : std::nullopt;
+}
+
+} // namespace
+
+std::string summary() {
+    const double gigabytes = std::round(double(host::physicalMemory()) / (1 << 30) * 100) / 100;
+    return fmt::format("Linux {}, arch={}, chip={}, cores={}/{}, mem={} GB", host::systemName(),
+                       host::architecture(), host::processor(), host::cores(), host::installedCores(),
+                       gigabytes);
+}
+
+void logOnce(const AppLogger& logger) {
+    static std::once_flag logged;
+    std::call_once(logged, [&] { logger.info("Host environment: " + summary()); });
+}
+
+std::optional<std::uint64_t> currentResidentMemoryBytes() { return known(host::memoryInUse()); }
+std::optional<std::uint64_t> peakResidentMemoryBytes() { return known(host::peakMemoryInUse()); }
+
+} // namespace vantor::SystemInfo

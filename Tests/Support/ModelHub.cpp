@@ -11,20 +11,37 @@ ModelHub::ModelHub() { environment::set("CI_DISABLE_NETWORK_MONITOR", "1"); }
 ModelHub::~ModelHub() { environment::set("CI_DISABLE_NETWORK_MONITOR", std::nullopt); }
 
 void ModelHub::add(const std::string& repository, const std::map<std::string, std::string>& files,
-                   const std::string& commit) {
+                   const std::string& commit, const std::string& revision) {
     std::string siblings;
+    std::map<std::string, std::map<std::string, std::string>> entriesOfFolder{{"", {}}};
     for (const auto& [path, bytes] : files) {
         siblings += (siblings.empty() ? "" : ",") + ("{\"rfilename\":\"" + path + "\"}");
         const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, bytes);
         content.on("/" + hash, {.headers = {{"ETag", '"' + hash + '"'}}, .body = bytes});
-        hub.on("/" + repository + "/resolve/main/" + path,
+        hub.on("/" + repository + "/resolve/" + revision + "/" + path,
                {.status = 302,
                 .headers = {{"Location", content.url("/" + hash)},
                             {"X-Repo-Commit", commit},
                             {"X-Linked-Etag", '"' + hash + '"'},
                             {"X-Linked-Size", std::to_string(bytes.size())}}});
+
+        std::string entry = R"({"type":"file","path":")" + path + R"(","size":)" +
+                            std::to_string(bytes.size()) + R"(,"lfs":{"oid":")" + hash + R"("}})";
+        for (std::string name = path; !name.empty();) {
+            const auto slash = name.rfind('/');
+            const std::string folder = slash == name.npos ? "" : name.substr(0, slash);
+            entriesOfFolder[folder][name] = entry;
+            entry = R"({"type":"directory","path":")" + folder + R"("})";
+            name = folder;
+        }
     }
-    hub.on("/api/models/" + repository + "/revision/main", {.body = "{\"siblings\":[" + siblings + "]}"});
+    const std::string api = "/api/models/" + repository;
+    hub.on(api + "/revision/" + revision, {.body = "{\"siblings\":[" + siblings + "]}"});
+    for (const auto& [folder, entries] : entriesOfFolder) {
+        std::string list;
+        for (const auto& [name, entry] : entries) list += (list.empty() ? "" : ",") + entry;
+        hub.on(api + "/tree/" + revision + (folder.empty() ? "" : "/" + folder), {.body = "[" + list + "]"});
+    }
 }
 
 } // namespace test

@@ -7,7 +7,7 @@
 
 namespace test {
 
-/// A model hub on this machine, as the hub client sees the public one: it lists repositories, describes
+/// A model hub on this machine, as the hub clients see the public one: it lists repositories, describes
 /// files, and sends those who want the content on to another server. While it lives, the client counts as
 /// online whatever the network.
 class ModelHub {
@@ -15,9 +15,9 @@ public:
     ModelHub();
     ~ModelHub();
 
-    /// Adds or replaces a repository of models: contents by path, at the revision "main".
+    /// Adds or replaces a repository of models: contents by path.
     void add(const std::string& repository, const std::map<std::string, std::string>& files,
-             const std::string& commit = std::string(40, 'a'));
+             const std::string& commit = std::string(40, 'a'), const std::string& revision = "main");
 
     std::string endpoint() const { return hub.url(); }
 

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/System/Files.h"
+#include "Platform/System/Log.h"
+#include "Tests/Support/Environment.h"
+#include "Tests/Support/ModelHub.h"
+
+#include <gtest/gtest.h>
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+/// A hub on this machine that the toolkit takes for the public one, a models root, and what is logged.
+class HubTest : public testing::Test {
+protected:
+    test::ModelHub server;
+    tests::ScopedEnvironment address{"REGISTRY_URL", server.endpoint()};
+    tests::ScopedEnvironment token{"HF_TOKEN", "secret"};
+    platform::TemporaryFolder root;
+
+    /// The transfers of contents so far.
+    std::size_t transfers() const { return server.content.requests().size(); }
+
+    bool logged(const std::string& text) const {
+        std::lock_guard lock(mutex_);
+        for (const std::string& line : lines_)
+            if (line.find(text) != line.npos) return true;
+        return false;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<std::string> lines_;
+    platform::LogCapture capture_{[this](const platform::LogCapture::Entry& entry) {
+        std::lock_guard lock(mutex_);
+        lines_.push_back(entry.message);
+    }};
+};

@@ -1,0 +1,140 @@
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
+#include "VantorAudio/ModelHub/HFClient.h"
+#include "VantorAudio/ModelHub/HFTreeLister.h"
+#include "VantorAudio/ModelHub/ModelRegistry.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr auto api = "/api/models/owner/repo/tree/main";
+
+std::vector<std::string> paths(const std::vector<RemoteFile>& files) {
+    std::vector<std::string> found;
+    for (const RemoteFile& file : files) found.push_back(file.path);
+    return found;
+}
+
+std::string fileEntry(const std::string& path) { return R"([{"type":"file","path":")" + path + R"("}])"; }
+
+bool everything(const std::string&, bool) { return true; }
+
+} // namespace
+
+class Listing : public HubTest {
+protected:
+    std::vector<RemoteFile> list() { return HFTreeLister::listTree("owner/repo", "main", "", everything); }
+
+    DownloadError::Case failure() {
+        try {
+            list();
+        } catch (const DownloadError& error) {
+            return error.kind;
+        }
+        ADD_FAILURE() << "no error";
+        return {};
+    }
+};
+
+TEST_F(Listing, EntersAdmittedFoldersOnly) {
+    server.add("owner/repo", {{"a.json", "1"}, {"b/c/d.bin", "22"}, {"b/e.bin", "3"}, {"x/y.bin", "4"}});
+    const auto files = HFTreeLister::listTree("owner/repo", "main", "", [](const std::string& path, bool) {
+        return path != "x" && path != "b/e.bin";
+    });
+    EXPECT_THAT(paths(files), ElementsAre("a.json", "b/c/d.bin"));
+    EXPECT_EQ(files[1].size, 2);
+    EXPECT_EQ(files[1].contentID->kind, RemoteFile::ContentID::Kind::lfsSHA256);
+    EXPECT_TRUE(server.hub.requests(std::string(api) + "/x").empty());
+}
+
+TEST_F(Listing, FollowsPagesAndGivesTheTokenToTheHubAlone) {
+    test::HttpServer elsewhere;
+    elsewhere.on("/page3", {.headers = {{"Link", "<" + server.hub.url("/page2") + ">; rel=next"}},
+                            .body = fileEntry("c")});
+    server.hub.on(api, {.headers = {{"Link", R"(</other>; rel="prev", </page2>; rel="last Next")"}},
+                        .body = fileEntry("a")});
+    server.hub.on("/page2", {.headers = {{"Link", "<" + elsewhere.url("/page3") + ">; rel=\"next\""}},
+                             .body = fileEntry("b")});
+    // The last page points back to the second: that ends it.
+    EXPECT_THAT(paths(list()), ElementsAre("a", "b", "c"));
+    EXPECT_TRUE(logged("Pagination cursor for repo root repeats"));
+    EXPECT_EQ(server.hub.requests("/page2").at(0).header("authorization"), "Bearer secret");
+    EXPECT_EQ(elsewhere.requests().at(0).header("authorization"), "");
+}
+
+TEST_F(Listing, RefusesNamesThatLeadOut) {
+    for (const std::string name : {"../../x", "/etc/x", "", "a/../../x", "a\\u0000b", "a//b"}) {
+        server.hub.on(api, {.body = fileEntry(name)});
+        EXPECT_EQ(failure(), DownloadError::Case::invalidResponse) << name;
+    }
+    server.hub.on(api, {.body = R"([{"type":"directory","path":"a"}])"});
+    server.hub.on(std::string(api) + "/a", {.body = R"([{"type":"directory","path":"a"}])"});
+    EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
+}
+
+TEST_F(Listing, NamesWhatWentWrong) {
+    server.hub.on(api, {.status = 429, .body = "[]"});
+    EXPECT_EQ(failure(), DownloadError::Case::rateLimited);
+    server.hub.on(api, {.body = " \n<!DOCTYPE html><p>Sign in"});
+    EXPECT_EQ(failure(), DownloadError::Case::htmlErrorResponse);
+    server.hub.on(api, {.status = 404, .body = R"({"error":"Repository not found"})"});
+    EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
+    server.hub.on(api, {.body = "[nonsense"});
+    EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
+    HFClient::setOfflineMode(true);
+    const std::size_t before = server.hub.requests().size();
+    EXPECT_EQ(failure(), DownloadError::Case::networkDisabled);
+    HFClient::setOfflineMode(false);
+    EXPECT_EQ(server.hub.requests().size(), before);
+}
+
+TEST(HFClient, ReadsHowLongToWait) {
+    const auto wait = [](const std::string& value) {
+        return HFClient::retryAfter({.headers = {{"Retry-After", value}}});
+    };
+    EXPECT_EQ(wait("120"), 120);
+    EXPECT_EQ(wait("-5"), 0);
+    EXPECT_EQ(wait("soon"), std::nullopt);
+    EXPECT_EQ(wait("Wed, 21 Oct 2015 07:28:00 GMT"), 0);
+    EXPECT_NEAR(wait("Sun, 21 Oct 2125 07:28:00 GMT").value() / 86400 / 365, 99, 2);
+}
+
+TEST(ModelRegistry, LongestOverrideWins) {
+    ModelRegistry::repoOverrides() = {{"a", "x"}, {"a/b", "y"}};
+    for (const auto& [id, mapped] : std::map<std::string, std::string>{
+             {"a/b", "y"}, {"a/b/c", "y/c"}, {"a/z", "x/z"}, {"ab", "ab"}, {"a/bc", "x/bc"}})
+        EXPECT_EQ(ModelRegistry::mapRepoPath(id), mapped);
+    ModelRegistry::repoOverrides().clear();
+}
+
+TEST(ModelRegistry, TakesItsAddressFromTheEnvironment) {
+    const tests::ScopedEnvironment second("MODEL_REGISTRY_URL", "https://b");
+    {
+        const tests::ScopedEnvironment first("REGISTRY_URL", "https://a");
+        EXPECT_EQ(ModelRegistry::apiModels("o/r", "tree/main"), "https://a/api/models/o/r/tree/main");
+    }
+    {
+        const tests::ScopedEnvironment empty("REGISTRY_URL", "");
+        EXPECT_THROW(ModelRegistry::resolveModel("o/r", "f", "main"), ModelRegistry::InvalidURL);
+    }
+    const tests::ScopedEnvironment none("REGISTRY_URL", std::nullopt);
+    EXPECT_EQ(ModelRegistry::resolveModel("o/r", "f", "main"), "https://b/o/r/resolve/main/f");
+}
+
+TEST(ModelRegistry, BrokenProxyAddressesAreLoggedWithoutTheirPassword) {
+    std::string lines;
+    const platform::LogCapture capture([&](const auto& entry) { lines += entry.message + "\n"; });
+    const tests::ScopedEnvironment https("https_proxy", "http://me:pass@word@proxy"),
+        http("http_proxy", "http://me:pass@proxy:3128");
+    EXPECT_EQ(ModelRegistry::configureProxySettings(),
+              (ModelRegistry::ProxySettings{std::nullopt, "http://proxy:3128"}));
+    EXPECT_EQ(lines, "Invalid HTTPS proxy URL: http://***@proxy\nConfigured HTTP proxy: proxy:3128\n");
+    const tests::ScopedEnvironment bare("https_proxy", "me:pass@proxy:80");
+    lines.clear();
+    ModelRegistry::configureProxySettings();
+    EXPECT_EQ(lines.find("pass"), lines.npos);
+}

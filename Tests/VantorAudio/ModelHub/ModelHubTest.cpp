@@ -1,0 +1,218 @@
+#include "VantorAudio/ModelHub/ModelHub.h"
+
+#include "Platform/Net/Http.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+using platform::Path;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+namespace files = platform::files;
+
+namespace {
+
+constexpr auto repository = "VantorInference/speaker-diarization-coreml";
+const std::vector<std::string> small{"PldaRho.mlmodelc", "FBank.mlmodelc"};
+
+/// The demonstration networks as the hub would have them.
+std::map<std::string, std::string> diarizerFiles() {
+    const Path folder = Path(LAVENA_RESOURCES) / "voices-mini/speaker-diarization";
+    std::map<std::string, std::string> contents;
+    files::walk(folder, [&](const Path& path, const files::Info& info) {
+        if (info.isFile) contents[path.lexically_relative(folder).string()] = files::read(path);
+        return files::Walk::into;
+    });
+    return contents;
+}
+
+} // namespace
+
+class ModelHubTest : public HubTest {
+protected:
+    const Path folder = root / "speaker-diarization";
+    std::vector<double> fractions;
+    ModelHub::Request request{
+        .repo = Repo::diarizer,
+        .directory = root.path(),
+        .variant = "offline",
+        .progressHandler = [this](const auto& step) { fractions.push_back(step.fractionCompleted); }};
+
+    void install() { files::copy(Path(LAVENA_RESOURCES) / "voices-mini/speaker-diarization", folder); }
+};
+
+TEST_F(ModelHubTest, FetchesModelsOnceAndOpensThem) {
+    server.add(repository, diarizerFiles());
+    const auto models = ModelHub::loadModels(request, small);
+    EXPECT_EQ(models.size(), 2u);
+    EXPECT_TRUE(
+        models.at("PldaRho.mlmodelc").modelDescription().inputDescriptionsByName.contains("embeddings"));
+    EXPECT_TRUE(std::is_sorted(fractions.begin(), fractions.end()));
+    const std::size_t asked = server.hub.requests().size();
+    EXPECT_GT(asked, 0u);
+
+    fractions.clear();
+    ModelHub::loadModels(request, {"PldaRho.mlmodelc", "FBank.mlmodelc", "Embedding.mlmodelc"});
+    EXPECT_EQ(server.hub.requests().size(), asked);
+    EXPECT_THAT(fractions, ElementsAre(0.5, 0.5, testing::DoubleNear(0.6667, 1e-4),
+                                       testing::DoubleNear(0.8333, 1e-4), 1));
+    EXPECT_TRUE(logged("Found speaker-diarization locally, no download needed"));
+}
+
+TEST_F(ModelHubTest, AFailedDownloadLeavesTheOtherModelsAlone) {
+    install();
+    files::remove(folder / "FBank.mlmodelc");
+    const std::string list = std::string("/api/models/") + repository + "/tree/main";
+    const struct {
+        test::HttpServer::Answer answer;
+        const char* what;
+    } cases[] = {
+        {{.body = "<html>Please sign in</html>"}, "a page"},
+        {{.status = 404, .body = "{}"}, "not found"},
+        {{.withoutHead = true}, "no answer"},
+    };
+    for (const auto& c : cases) {
+        server.hub.on(list, c.answer);
+        EXPECT_THROW(ModelHub::loadModels(request, small), platform::Error) << c.what;
+        for (const char* name : {"PldaRho.mlmodelc", "Embedding.mlmodelc", "Segmentation.mlmodelc"})
+            EXPECT_TRUE(files::exists(folder / name / "model.mil")) << c.what;
+    }
+}
+
+TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
+    server.add(repository, diarizerFiles());
+    install();
+    files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
+    EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
+    EXPECT_TRUE(logged("Deleting PldaRho.mlmodelc, FBank.mlmodelc and re-downloading…"));
+    EXPECT_EQ(transfers(), 8u); // both models' files
+
+    // A hub with the same damage: the files are as long as they should be.
+    auto damaged = diarizerFiles();
+    damaged["PldaRho.mlmodelc/model.mil"] = "damaged";
+    server.add(repository, damaged);
+    files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
+    EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
+    EXPECT_TRUE(logged("Load still failing but all 17 required speaker-diarization files match"));
+}
+
+TEST_F(ModelHubTest, OfflineModeUsesWhatIsThere) {
+    ModelHub::setOfflineMode(true);
+    try {
+        ModelHub::loadModels(request, small);
+        ADD_FAILURE();
+    } catch (const DownloadError& error) {
+        EXPECT_STREQ(error.what(),
+                     "VantorAudio offline mode: required models missing for speaker-diarization: "
+                     "Embedding.mlmodelc, FBank.mlmodelc, PldaRho.mlmodelc, Segmentation.mlmodelc, "
+                     "plda-parameters.json");
+    }
+    install();
+    EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
+    files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
+    EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
+    EXPECT_TRUE(files::exists(folder / "PldaRho.mlmodelc/model.mil"));
+    ModelHub::setOfflineMode(false);
+    EXPECT_TRUE(server.hub.requests().empty());
+}
+
+TEST_F(ModelHubTest, ACallersOwnLoadGetsOneSecondChance) {
+    server.add(repository, diarizerFiles());
+    install();
+    files::write(folder / "mine", "x");
+    const std::set<std::string> required{"PldaRho.mlmodelc", "plda-parameters.json"};
+
+    struct DiskFull : platform::Error, ModelCachePreservingError {
+        DiskFull() : Error("disk full") {}
+        bool preservesModelCache() const override { return true; }
+    };
+    int calls = 0;
+    const auto failingWith = [&](auto error) {
+        return [&calls, error] {
+            ++calls;
+            throw error;
+        };
+    };
+    EXPECT_THROW(ModelHub::loadWithRecovery(request, required, failingWith(DiskFull())), DiskFull);
+    EXPECT_THROW(ModelHub::loadWithRecovery(request, required, failingWith(platform::CancellationError())),
+                 platform::CancellationError);
+    EXPECT_EQ(calls, 2);
+    EXPECT_TRUE(files::exists(folder / "mine"));
+
+    ModelHub::loadWithRecovery(request, required, [&] {
+        if (files::exists(folder / "mine")) throw std::runtime_error("can't read this");
+    });
+    EXPECT_GT(transfers(), 0u);
+}
+
+TEST_F(ModelHubTest, ClearsItsFolders) {
+    const tests::ScopedEnvironment home("HOME", root.path().string()),
+        data("XDG_DATA_HOME", (root / "data").string());
+    const Path own = MLModelConfigurationUtils::defaultModelsDirectory(Repo::diarizer);
+    EXPECT_EQ(own, root / "data/VantorAudio/Models/speaker-diarization");
+    files::createFolder(own);
+    install();
+    ModelHub::clearAllCaches();
+    ModelHub::clearAllCaches();
+    EXPECT_FALSE(files::exists(own));
+    EXPECT_TRUE(files::exists(folder));
+    ModelHub::clearCache(Repo::diarizer, root.path());
+    EXPECT_THROW(ModelHub::clearCache(Repo::diarizer, root.path()), platform::FileError);
+}
+
+TEST(Repo, NamesFoldersAndAddresses) {
+    const RepoInfo& diarizer = repoInfo(Repo::diarizer);
+    EXPECT_EQ(diarizer.remotePath, repository);
+    EXPECT_EQ(diarizer.folderName, "speaker-diarization");
+    const RepoInfo& part = repoInfo(Repo::kokoroAneZh);
+    EXPECT_EQ(part.remotePath, "VantorInference/kokoro-82m-coreml");
+    EXPECT_EQ(part.subPath, "ANE-zh");
+    EXPECT_EQ(part.folderName, "kokoro-82m-coreml/ANE-zh");
+    EXPECT_EQ(repoInfo(Repo::lfm3AudioCoreAI).folderName, "lfm3-audio-2b-coreai");
+    for (int i = 0; i < repoCount; ++i) EXPECT_EQ(repoOfRawValue(repoInfo(Repo(i)).rawValue), Repo(i));
+    EXPECT_EQ(repoOfRawValue("vantorinference/speaker-diarization-coreml"), std::nullopt);
+    EXPECT_EQ(repoOfRawValue(std::string(repository) + "/"), std::nullopt);
+}
+
+TEST(ModelNames, VariantsChooseTheFiles) {
+    using ModelNames::getRequiredModelNames;
+    EXPECT_EQ(getRequiredModelNames(Repo::diarizer, "offline").size(), 5u);
+    EXPECT_THAT(getRequiredModelNames(Repo::diarizer, "Offline"),
+                UnorderedElementsAre("pyannote_segmentation.mlmodelc", "wespeaker_v2.mlmodelc"));
+    EXPECT_THAT(getRequiredModelNames(Repo::parakeetV3, "int8-v2"),
+                UnorderedElementsAre("Preprocessor.mlmodelc", "Encoder_v2.mlmodelc", "Decoder.mlmodelc",
+                                     "JointDecisionv3.mlmodelc"));
+    EXPECT_THAT(getRequiredModelNames(Repo::lseendAmi, "100ms/ls_eend_ami_100ms"),
+                ElementsAre("100ms/ls_eend_ami_100ms.mlmodelc"));
+    EXPECT_EQ(getRequiredModelNames(Repo::lseendAmi).size(), 20u);
+    EXPECT_TRUE(getRequiredModelNames(Repo::canary1bV2).contains("EncoderInt4.mlmodelc"));
+    EXPECT_TRUE(getRequiredModelNames(Repo::parakeetUnified, "offline-fp16")
+                    .contains("parakeet_unified_encoder.mlmodelc"));
+    EXPECT_EQ(getRequiredModelNames(Repo::parakeetUnified, "streaming").size(), 4u);
+    EXPECT_THAT(getRequiredModelNames(Repo::localVqe, "v1.2-256ms"),
+                ElementsAre("localvqe-v1.2-1.3M-256ms.mlmodelc"));
+    EXPECT_EQ(getRequiredModelNames(Repo::localVqe, "v1.2-32ms").size(), 4u);
+    const auto buckets = getRequiredModelNames(Repo::supertonic3, "ane-q8");
+    EXPECT_TRUE(buckets.contains("VectorEstimatorVariants/VectorEstimator_v2_L256_q8.mlmodelc"));
+    EXPECT_FALSE(buckets.contains("VectorEstimator_v2.mlmodelc"));
+    for (const auto& [wish, folder] : std::map<std::string, std::string>{{" ANE\n", "ane"}, {"cpu", "gpu"}}) {
+        const tests::ScopedEnvironment variable("VANTORAUDIO_LUXTTS_VARIANT", wish);
+        EXPECT_TRUE(getRequiredModelNames(Repo::luxtts).contains(folder + "/FmDecoder.mlmodelc"));
+    }
+}
+
+TEST(ModelNames, SortformerVariantsFitTheirConfigurations) {
+    using namespace ModelNames::Sortformer;
+    for (const Variant variant : allVariants) {
+        const SortformerConfig config = defaultConfiguration(variant);
+        EXPECT_TRUE(isCompatible(variant, config));
+        EXPECT_EQ(bundle(config), bundle(variant));
+    }
+    EXPECT_FALSE(isCompatible(Variant::fastV2, defaultConfiguration(Variant::balancedV2)));
+    EXPECT_EQ(bundle(SortformerConfig{}), std::nullopt);
+    EXPECT_EQ(bundle(defaultVariant), "v3/fp16/Sortformer_v2.1.mlmodelc");
+}

@@ -1,0 +1,198 @@
+#include "VantorAudio/ModelHub/RepositoryDownload.h"
+
+#include "Platform/Net/Http.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
+#include "VantorAudio/ModelHub/HFClient.h"
+#include "VantorAudio/ModelHub/ModelCache.h"
+#include "VantorAudio/ModelHub/ModelRegistry.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+using testing::ElementsAre;
+using testing::IsEmpty;
+namespace files = platform::files;
+
+namespace {
+
+constexpr auto eouRepository = "VantorInference/parakeet-eou-streaming-coreml";
+
+const std::map<std::string, std::string> eouFiles{
+    {"160ms/streaming_encoder.mlmodelc/coremldata.bin", "1"},
+    {"160ms/streaming_encoder.mlmodelc/weights/weight.bin", "22"},
+    {"160ms/decoder.mlmodelc/coremldata.bin", "333"},
+    {"160ms/decoder.mlmodelc/empty.txt", ""},
+    {"160ms/joint_decision.mlmodelc/coremldata.bin", "4444"},
+    {"160ms/other.mlmodelc/coremldata.bin", "5"},
+    {"160ms/notes.txt", "6"},
+    {"160ms/config.json", "7"},
+    {"320ms/decoder.mlmodelc/coremldata.bin", "8"},
+    {"vocab.json", "a vocabulary for all"},
+    {"README.md", "9"},
+};
+
+} // namespace
+
+class RepositoryDownloadTest : public HubTest {
+protected:
+    const platform::Path folder = root / "parakeet-eou-streaming/160ms";
+    std::vector<DownloadProgress> progress;
+    ModelHub::Request request{.repo = Repo::parakeetEou160,
+                              .directory = root.path(),
+                              .progressHandler = [this](const auto& step) { progress.push_back(step); }};
+
+    std::vector<std::string> names(const platform::Path& below) const {
+        std::vector<std::string> found;
+        files::walk(below, [&](const platform::Path& path, const files::Info& info) {
+            if (info.isFile) found.push_back(path.lexically_relative(below).string());
+            return files::Walk::into;
+        });
+        return found;
+    }
+};
+
+TEST_F(RepositoryDownloadTest, IncludeRuleKnowsTheWayToWantedFiles) {
+    using RepositoryDownload::repoIncludeRule;
+    const std::vector<std::string> wanted{"160ms/decoder.mlmodelc/", "160ms/vocab.json/"};
+    const auto inFolder = repoIncludeRule("160ms", wanted, true);
+    const auto atRoot = repoIncludeRule({}, {"Encoder.mlmodelc/", "vocab.json/"}, true);
+    const auto withoutMetadata = repoIncludeRule({}, {"Encoder.mlmodelc/"}, false);
+    const struct {
+        const HFTreeLister::IncludeRule& rule;
+        std::string path;
+        bool isFolder, included;
+    } cases[] = {
+        {inFolder, "160ms", true, true},
+        {inFolder, "320ms", true, false},
+        {inFolder, "160ms/decoder.mlmodelc", true, true},
+        {inFolder, "160ms/decoder.mlmodelc/weights", true, true},
+        {inFolder, "160ms/other.mlmodelc", true, false},
+        {inFolder, "160ms/decoder.mlmodelc/weights/weight.bin", false, true},
+        {inFolder, "160ms/vocab.json", false, true},
+        {inFolder, "160ms/notes.txt", false, false},
+        {inFolder, "vocab.json", false, false},
+        {atRoot, "Encoder.mlmodelc/weights", true, true},
+        {atRoot, "Other.mlmodelc", true, false},
+        {atRoot, "vocab.json", false, true},
+        {atRoot, "README.txt", false, true},
+        {atRoot, "README.md", false, false},
+        {withoutMetadata, "README.txt", false, false},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.rule(c.path, c.isFolder), c.included) << c.path;
+}
+
+TEST_F(RepositoryDownloadTest, FetchesWhatTheVariantNeedsAndNothingTwice) {
+    server.add(eouRepository, eouFiles);
+    ModelHub::download(request);
+    EXPECT_THAT(names(folder),
+                ElementsAre("config.json", "decoder.mlmodelc/coremldata.bin", "decoder.mlmodelc/empty.txt",
+                            "joint_decision.mlmodelc/coremldata.bin",
+                            "streaming_encoder.mlmodelc/coremldata.bin",
+                            "streaming_encoder.mlmodelc/weights/weight.bin", "vocab.json"));
+    EXPECT_EQ(files::read(folder / "vocab.json"), "a vocabulary for all");
+    EXPECT_EQ(transfers(), 6u);
+    EXPECT_EQ(progress.front(), (DownloadProgress{0, downloadPhase::Listing{}}));
+    EXPECT_EQ(progress.back(), (DownloadProgress{0.5, downloadPhase::Downloading{7, 7}}));
+
+    ModelHub::download(request);
+    EXPECT_EQ(transfers(), 6u);
+    for (const auto& transfer : server.content.requests()) EXPECT_EQ(transfer.header("authorization"), "");
+}
+
+TEST_F(RepositoryDownloadTest, AModelWhoseConnectionWasLostIsIncomplete) {
+    server.add(eouRepository, eouFiles);
+    const std::string weights = std::string("/") + eouRepository +
+                                "/resolve/main/160ms/streaming_encoder.mlmodelc/weights/weight.bin";
+    server.hub.on(weights, {.status = 404});
+    EXPECT_THROW(ModelHub::download(request), DownloadError);
+    EXPECT_TRUE(files::exists(folder / "streaming_encoder.mlmodelc/coremldata.bin"));
+    EXPECT_THAT(ModelCache::incompleteFiles(folder, {"decoder.mlmodelc", "streaming_encoder.mlmodelc"}),
+                ElementsAre("streaming_encoder.mlmodelc"));
+    server.add(eouRepository, eouFiles);
+    ModelHub::download(request);
+    EXPECT_THAT(ModelCache::incompleteFiles(folder, {"streaming_encoder.mlmodelc"}), IsEmpty());
+}
+
+TEST_F(RepositoryDownloadTest, ANameThatLeadsOutStopsItBeforeAnythingChanges) {
+    const tests::ScopedEnvironment none("REGISTRY_URL", server.endpoint());
+    files::createFolder(folder);
+    files::write(folder / ".vantoraudio-revision", "older");
+    files::write(folder / "vocab.json", "old");
+    files::write(root / "precious.json", "x");
+    server.hub.on(std::string("/api/models/") + eouRepository + "/tree/main/160ms",
+                  {.body = R"([{"type":"file","path":"160ms/a.json","size":1},
+                               {"type":"file","path":"160ms/../../../precious.json","size":1}])"});
+    EXPECT_THROW(ModelHub::download(request), DownloadError);
+    EXPECT_THAT(names(root.path()), ElementsAre("parakeet-eou-streaming/.160ms.lock",
+                                                "parakeet-eou-streaming/160ms/.vantoraudio-revision",
+                                                "parakeet-eou-streaming/160ms/vocab.json", "precious.json"));
+    EXPECT_EQ(transfers(), 0u);
+}
+
+TEST_F(RepositoryDownloadTest, APinnedRevisionKeepsWhatAnOlderCacheHas) {
+    server.add(eouRepository, eouFiles, std::string(40, 'a'), "f00d");
+    ModelRegistry::revisionOverrides() = {{eouRepository, "f00d"}};
+    files::createFolder(folder / "decoder.mlmodelc");
+    files::write(folder / "decoder.mlmodelc/coremldata.bin", "333");
+    files::write(folder / "decoder.mlmodelc/empty.txt", "");
+    files::write(folder / "vocab.json", "a vocabulary for all");
+    files::write(folder / "config.json", "stale");
+    ModelHub::download(request);
+    ModelRegistry::revisionOverrides().clear();
+    EXPECT_EQ(transfers(), 4u);
+    EXPECT_EQ(files::read(folder / "config.json"), "7");
+    EXPECT_EQ(files::read(folder / ".vantoraudio-revision"), "f00d\n");
+}
+
+TEST_F(RepositoryDownloadTest, AnEmptyFileThatCannotBeMadeIsAFailure) {
+    server.add(eouRepository, {{"160ms/decoder.mlmodelc/" + std::string(300, 'x'), ""}});
+    EXPECT_THROW(ModelHub::download(request), platform::FileError);
+}
+
+TEST_F(RepositoryDownloadTest, TwoAtOnceShareOneTransfer) {
+    server.add(eouRepository, eouFiles);
+    request.progressHandler = {};
+    platform::TaskGroup<> group;
+    for (int i = 0; i < 3; ++i) group.add([&] { ModelHub::download(request); });
+    group.results();
+    EXPECT_EQ(transfers(), 6u);
+}
+
+TEST_F(RepositoryDownloadTest, AFolderArrivesSeveralFilesAtATime) {
+    std::map<std::string, std::string> published{
+        {"other/x", "x"}, {"latin/skip.mlpackage/x", "x"}, {"latin/a.mlmodelc/coremldata.bin", "x"}};
+    for (int i = 0; i < 9; ++i) published["latin/a.mlmodelc/w" + std::to_string(i)] = std::string(10, 'x');
+    server.add("VantorInference/nemotron-multilingual-coreml", published);
+    request.repo = Repo::nemotronMultilingual;
+    ModelHub::downloadSubdirectory(request, "latin",
+                                   [](const std::string& path) { return path.ends_with(".mlpackage"); });
+    EXPECT_EQ(names(root / "latin").size(), 10u);
+    EXPECT_EQ(progress.back(), (DownloadProgress{1, downloadPhase::Downloading{10, 10}}));
+    EXPECT_TRUE(logged("Downloaded 5/10 latin files"));
+
+    // The first failure ends it; what is complete stays.
+    files::remove(root / "latin");
+    server.hub.on("/VantorInference/nemotron-multilingual-coreml/resolve/main/latin/a.mlmodelc/w7",
+                  {.status = 404});
+    EXPECT_THROW(ModelHub::downloadSubdirectory(request, "latin"), DownloadError);
+    EXPECT_THAT(ModelCache::incompleteFiles(root / "latin", {"a.mlmodelc"}), ElementsAre("a.mlmodelc"));
+}
+
+TEST_F(RepositoryDownloadTest, OfflineModeAsksNobody) {
+    HFClient::setOfflineMode(true);
+    for (const auto& download :
+         {+[](const ModelHub::Request& r) { ModelHub::download(r); },
+          +[](const ModelHub::Request& r) { ModelHub::downloadSubdirectory(r, "x"); }}) {
+        try {
+            download(request);
+            ADD_FAILURE();
+        } catch (const DownloadError& error) {
+            EXPECT_EQ(error.kind, DownloadError::Case::networkDisabled);
+        }
+    }
+    HFClient::setOfflineMode(false);
+    EXPECT_TRUE(server.hub.requests().empty());
+    EXPECT_TRUE(progress.empty());
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+
+#include <string>
+#include <vector>
+
+namespace vantor {
+
+/// What the model hub's client throws beside platform::HttpError, platform::FileError and
+/// platform::CancellationError.
+class DownloadError : public platform::Error {
+public:
+    enum class Case {
+        rateLimited,
+        downloadFailed, ///< an answer with another status than expected
+        modelNotFound,
+        htmlErrorResponse, ///< a page for people where a listing was expected
+        invalidArtifact,   ///< what arrived can't be the file
+        stalled,
+        networkDisabled, ///< offline mode forbids the request
+        modelMissing,    ///< offline mode, and the cache lacks files
+        invalidResponse,
+    };
+
+    static DownloadError rateLimited(int statusCode, const std::string& activity);
+    static DownloadError downloadFailed(const std::string& path, int statusCode);
+    static DownloadError modelNotFound(const std::string& path);
+    static DownloadError htmlErrorResponse(const std::string& path, const std::string& snippet);
+    static DownloadError invalidArtifact(const std::string& path, const std::string& reason);
+    static DownloadError stalled(const std::string& path, double windowSeconds);
+    static DownloadError networkDisabled(const std::string& operation);
+    static DownloadError modelMissing(const std::string& repository, const std::vector<std::string>& missing);
+    static DownloadError invalidResponse();
+
+    Case kind;
+    int statusCode = 0; ///< of `rateLimited` and `downloadFailed`
+
+private:
+    DownloadError(Case kind, const std::string& text, int statusCode = 0)
+        : Error(text), kind(kind), statusCode(statusCode) {}
+};
+
+} // namespace vantor

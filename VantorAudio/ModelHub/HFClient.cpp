@@ -1,0 +1,125 @@
+#include "VantorAudio/ModelHub/HFClient.h"
+
+#include "Platform/Net/Url.h"
+#include "Platform/System/Date.h"
+#include "Platform/System/Environment.h"
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Numbers.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
+#include "VantorAudio/ModelHub/ModelRegistry.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace vantor::HFClient {
+
+namespace numbers = platform::numbers;
+namespace text = platform::text;
+using platform::Url;
+
+namespace {
+
+std::atomic<bool> offline = false;
+
+constexpr std::size_t inspectedBytes = 512;
+constexpr std::size_t snippetCharacters = 100;
+
+/// "Wed, 21 Oct 2015 07:28:00 GMT"
+std::optional<platform::Date> parseHttpDate(std::string_view date) {
+    static constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    const auto fields = text::split(date, " ");
+    if (fields.size() != 6 || fields[5] != "GMT" || fields[2].size() != 3) return std::nullopt;
+    const auto month = months.find(fields[2]);
+    const auto clock = text::split(fields[4], ":");
+    const auto day = numbers::parseUnsigned(fields[1]), year = numbers::parseUnsigned(fields[3]);
+    if (month == months.npos || month % 3 != 0 || clock.size() != 3 || !day || *day > 31 || !year ||
+        *year > 9999)
+        return std::nullopt;
+    platform::CalendarTime time{int(*year), int(month / 3 + 1), int(*day)};
+    const auto hour = numbers::parseUnsigned(clock[0]), minute = numbers::parseUnsigned(clock[1]),
+               second = numbers::parseUnsigned(clock[2]);
+    if (!hour || *hour > 23 || !minute || *minute > 59 || !second || *second > 60) return std::nullopt;
+    time.hour = int(*hour);
+    time.minute = int(*minute);
+    time.second = double(*second);
+    return platform::calendar::fromUtc(time);
+}
+
+bool isNext(std::string_view parameters) {
+    const std::string lowered = text::lowercased(parameters);
+    const auto start = lowered.find("rel=");
+    if (start == std::string::npos) return false;
+    std::string_view relation = std::string_view(lowered).substr(start + 4);
+    relation = text::trimmed(relation.substr(0, relation.find(';')), text::Space::blanks);
+    while (relation.starts_with('"')) relation.remove_prefix(1);
+    while (relation.ends_with('"')) relation.remove_suffix(1);
+    const auto relations = text::split(relation, " ");
+    return std::find(relations.begin(), relations.end(), "next") != relations.end();
+}
+
+} // namespace
+
+bool offlineMode() { return offline; }
+void setOfflineMode(bool isOffline) { offline = isOffline; }
+
+std::optional<std::string> huggingFaceToken() {
+    for (const char* name : {"HF_TOKEN", "HUGGING_FACE_HUB_TOKEN", "HUGGINGFACEHUB_API_TOKEN"})
+        if (auto token = platform::environment::get(name)) return token;
+    return std::nullopt;
+}
+
+platform::HttpRequest request(const std::string& url, double timeoutSeconds) {
+    static const ModelRegistry::ProxySettings proxies = ModelRegistry::configureProxySettings();
+    platform::HttpRequest request{.url = url, .silenceSeconds = timeoutSeconds};
+    const auto target = Url::parse(url);
+    request.proxy = target && text::lowercased(target->scheme) == "https" ? proxies.https : proxies.http;
+    const auto hub = Url::parse(ModelRegistry::baseURL());
+    const auto token = huggingFaceToken();
+    if (token && hub && target && target->sameOrigin(*hub))
+        request.headers.set("Authorization", "Bearer " + *token);
+    return request;
+}
+
+std::optional<std::string> nextPageURL(const platform::HttpResponse& response) {
+    const std::string link = response.headers.get("Link").value_or("");
+    for (std::size_t position = 0;;) {
+        const auto open = link.find('<', position);
+        const auto close = link.find('>', open);
+        if (open == link.npos || close == link.npos) return std::nullopt;
+        const auto end = std::min(link.find(',', close), link.size());
+        if (isNext(std::string_view(link).substr(close + 1, end - close - 1))) {
+            const std::string target = link.substr(open + 1, close - open - 1);
+            const auto page = Url::parse(response.url);
+            const auto url = page ? page->resolving(target) : Url::parse(target);
+            return url ? std::optional(url->text()) : std::nullopt;
+        }
+        position = end;
+    }
+}
+
+std::optional<double> retryAfter(const platform::HttpResponse& response) {
+    const auto value = response.headers.get("Retry-After");
+    if (!value) return std::nullopt;
+    if (const auto seconds = numbers::parseDecimal(*value, true)) return std::max(*seconds, 0.0);
+    const auto date = parseHttpDate(*value);
+    return date ? std::optional(std::max(*date - platform::Date::now(), 0.0)) : std::nullopt;
+}
+
+bool looksLikeHTML(std::string_view body) {
+    const std::string start =
+        text::lowercased(text::trimmed(body.substr(0, inspectedBytes), text::Space::blanksAndBreaks));
+    return start.starts_with("<!doctype html") || start.starts_with("<html") || start.starts_with("<?xml");
+}
+
+void validateJSONResponse(std::string_view body, const std::string& path) {
+    std::string_view start = platform::utf8::prefixOfBytes(body, inspectedBytes);
+    if (!platform::utf8::isValid(start)) start = {};
+    start = text::trimmed(start, text::Space::blanksAndBreaks);
+    if (start.starts_with('<') || looksLikeHTML(body))
+        throw DownloadError::htmlErrorResponse(path, std::string(text::prefix(start, snippetCharacters)));
+}
+
+} // namespace vantor::HFClient

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Platform/Net/Http.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace vantor {
+
+/// A file of a repository on the hub.
+struct RemoteFile {
+    struct ContentID {
+        enum class Kind {
+            lfsSHA256,
+            gitBlobSHA1, ///< of the header "blob SIZE\0" and the content
+        } kind;
+        std::string digest; ///< hexadecimal, as the hub gives it
+        bool operator==(const ContentID&) const = default;
+    };
+
+    std::string path;       ///< from the repository's root, "/" between folders; safe to join to a folder
+    std::int64_t size = -1; ///< bytes; -1: the hub doesn't tell
+    std::optional<ContentID> contentID;
+
+    /// The path as seen from a folder of the repository; unchanged for a file outside it.
+    std::string pathBelow(const std::optional<std::string>& folder) const;
+
+    bool operator==(const RemoteFile&) const = default;
+};
+
+namespace HFTreeLister {
+
+using IncludeRule = std::function<bool(const std::string& path, bool isFolder)>;
+using Fetch = std::function<platform::HttpResponse(const std::string& url)>;
+
+/// One request to the hub; throws DownloadError `networkDisabled` in offline mode.
+platform::HttpResponse fetch(const std::string& url);
+
+/// The files below a folder of the repository ("" for its root) that the rule admits, in the hub's order;
+/// folders that it refuses are not entered. Throws platform::HttpError and DownloadError, also when a path
+/// would lead out of the repository.
+std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::string& revision,
+                                 const std::string& startingAt, const IncludeRule& include,
+                                 const Fetch& fetch = HFTreeLister::fetch);
+
+} // namespace HFTreeLister
+} // namespace vantor

@@ -1,0 +1,242 @@
+#include "VantorAudio/ModelHub/ModelHub.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/System/Folders.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/SystemInfo.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
+#include "VantorAudio/ModelHub/HFClient.h"
+#include "VantorAudio/ModelHub/ModelCache.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/ModelHub/RepositoryDownload.h"
+#include "VantorAudio/ModelHub/RetryPolicy.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <new>
+
+namespace vantor::ModelHub {
+
+namespace files = platform::files;
+using platform::MLModel;
+using platform::MLModelError;
+using platform::Path;
+
+namespace {
+
+using Names = std::set<std::string>;
+
+const AppLogger& logger() {
+    static const AppLogger instance("DownloadUtils");
+    return instance;
+}
+
+/// Makes sure that the files are there. Returns whether something had to be fetched.
+bool ensureFiles(const Request& request, const Names& wanted) {
+    const std::string& name = repoInfo(request.repo).folderName;
+    const Path folder = repositoryFolder(request.repo, request.directory);
+    const auto missingNames = [&] {
+        return ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo))
+                   ? ModelCache::incompleteFiles(folder, wanted)
+                   : std::vector<std::string>(wanted.begin(), wanted.end());
+    };
+    auto missing = missingNames();
+    if (!missing.empty() && offlineMode()) {
+        logger().error(fmt::format("Offline mode: required models missing or incomplete at {}: {}",
+                                   folder.string(), missing));
+        throw DownloadError::modelMissing(name, missing);
+    }
+    if (!missing.empty()) {
+        const auto lock = RepositoryDownload::lock(folder);
+        missing = missingNames(); // another task or program may just have brought them
+        if (!missing.empty()) {
+            logger().info(
+                fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
+            Names extra = wanted;
+            for (const std::string& known : ModelNames::getRequiredModelNames(request.repo, request.variant))
+                extra.erase(known);
+            RepositoryDownload::download(request, extra);
+            return true;
+        }
+    }
+    logger().info("Found " + name + " locally, no download needed");
+    return false;
+}
+
+/// Whether a failed load may be the files' fault; says in the log what follows from it.
+bool mayBlameCache(const std::exception& error) {
+    if (offlineMode()) {
+        logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error.what()));
+        return false;
+    }
+    if (RetryPolicy::isCancellation(error)) {
+        logger().info(fmt::format("Load cancelled; preserving model cache. {}", error.what()));
+        return false;
+    }
+    if (RetryPolicy::isRetryable(error)) {
+        logger().warning(fmt::format(
+            "Load failed with transient network error; preserving model cache for resume. {}", error.what()));
+        return false;
+    }
+    const auto* model = dynamic_cast<const MLModelError*>(&error);
+    const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
+    if (dynamic_cast<const std::bad_alloc*>(&error) ||
+        (model && model->reason == MLModelError::Reason::unsupported) ||
+        (preserving && preserving->preservesModelCache())) {
+        logger().warning(
+            fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));
+        return false;
+    }
+    logger().warning(fmt::format("First load failed: {}", error.what()));
+    return true;
+}
+
+/// Tells, after a second failure, whether the files are shorter than on the hub.
+void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles) {
+    if (offlineMode()) return;
+    const RepoInfo& repo = repoInfo(request.repo);
+    std::vector<std::string> wanted;
+    for (const std::string& name : requiredFiles)
+        wanted.push_back((repo.subPath ? *repo.subPath + "/" : "") + name);
+    const auto include = [&](const std::string& path, bool isFolder) {
+        return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
+            return path == name || path.starts_with(name + "/") || (isFolder && name.starts_with(path + "/"));
+        });
+    };
+    try {
+        const auto listed =
+            HFTreeLister::listTree(repo.remotePath, RepositoryDownload::expectedRevision(request.repo),
+                                   repo.subPath.value_or(""), include);
+        const auto truncated = ModelCache::undersizedFiles(
+            listed, repositoryFolder(request.repo, request.directory), repo.subPath);
+        if (truncated.empty())
+            logger().error(fmt::format(
+                "Load still failing but all {} required {} files match their published HuggingFace sizes — "
+                "the download is intact and re-downloading cannot fix this. The model likely cannot run on "
+                "this hardware/OS; try a different precision or variant.",
+                listed.size(), repo.folderName));
+        else
+            logger().error(fmt::format(
+                "Load still failing and {} {} file(s) are smaller than their published HuggingFace size — "
+                "the cache is truncated; clear it (ModelHub.clearCache) and re-download: {}",
+                truncated.size(), repo.folderName, fmt::join(truncated, ", ")));
+    } catch (const std::exception& error) {
+        logger().warning(fmt::format("Load-failure size diagnosis unavailable: {}", error.what()));
+    }
+}
+
+/// Loads, and after a failure that the files may have caused purges them and loads once more.
+void loadOrPurge(const Request& request, const Names& wanted, const std::function<void()>& purge,
+                 const std::function<void(bool fetched)>& load) {
+    SystemInfo::logOnce(logger());
+    const bool fetched = ensureFiles(request, wanted);
+    try {
+        return load(fetched);
+    } catch (const std::exception& error) {
+        if (!mayBlameCache(error)) throw;
+    }
+    {
+        const auto lock = RepositoryDownload::lock(repositoryFolder(request.repo, request.directory));
+        purge();
+    }
+    const bool fetchedAgain = ensureFiles(request, wanted);
+    try {
+        load(fetchedAgain);
+    } catch (const std::exception& error) {
+        if (!RetryPolicy::isCancellation(error)) logLoadFailureSizeDiagnosis(request, wanted);
+        throw;
+    }
+}
+
+std::map<std::string, MLModel> openModels(const Request& request, const std::vector<std::string>& names,
+                                          platform::MLComputeUnits computeUnits) {
+    const auto report = [&](double fraction, const std::string& name) {
+        if (request.progressHandler) request.progressHandler({fraction, downloadPhase::Compiling{name}});
+    };
+    const Path folder = repositoryFolder(request.repo, request.directory);
+    const auto configuration = MLModelConfigurationUtils::defaultConfiguration(computeUnits);
+    std::map<std::string, MLModel> models;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        platform::checkCancellation();
+        ModelCache::validateCompiledModelLayout(folder / names[i], names[i]);
+        report(0.5 + 0.5 * double(i) / double(names.size()), names[i]);
+        const double start = platform::clocks::steadySeconds();
+        models.insert_or_assign(names[i], MLModel(folder / names[i], configuration));
+        logger().info(fmt::format("Compiled model {} in {:.2f} ms :: {}", names[i],
+                                  (platform::clocks::steadySeconds() - start) * 1000, SystemInfo::summary()));
+    }
+    report(1, "");
+    return models;
+}
+
+} // namespace
+
+Path repositoryFolder(Repo repo, const Path& directory) { return directory / repoInfo(repo).folderName; }
+
+bool offlineMode() { return HFClient::offlineMode(); }
+void setOfflineMode(bool offline) { HFClient::setOfflineMode(offline); }
+
+std::map<std::string, MLModel> loadModels(const Request& request, const std::vector<std::string>& modelNames,
+                                          platform::MLComputeUnits computeUnits) {
+    files::createFolder(request.directory);
+    Names wanted = ModelNames::getRequiredModelNames(request.repo, request.variant);
+    wanted.insert(modelNames.begin(), modelNames.end());
+    std::map<std::string, MLModel> models;
+    loadOrPurge(
+        request, wanted,
+        [&] {
+            logger().info(fmt::format("Deleting {} and re-downloading…", fmt::join(modelNames, ", ")));
+            ModelCache::purgeCorruptedFiles(modelNames, repositoryFolder(request.repo, request.directory));
+        },
+        [&](bool fetched) {
+            if (!fetched && request.progressHandler)
+                request.progressHandler({0.5, downloadPhase::Downloading{}});
+            models = openModels(request, modelNames, computeUnits);
+        });
+    return models;
+}
+
+void loadWithRecovery(const Request& request, const Names& requiredFiles, const std::function<void()>& load) {
+    loadOrPurge(
+        request, requiredFiles,
+        [&] {
+            logger().info("Deleting cache and re-downloading…");
+            ModelCache::purgeCorruptedCache(repositoryFolder(request.repo, request.directory));
+        },
+        [&](bool) { load(); });
+}
+
+void clearCache(Repo repo, const Path& directory) {
+    const Path folder = repositoryFolder(repo, directory);
+    if (!files::remove(folder)) throw platform::FileError("remove", folder, ENOENT);
+}
+
+void clearAllCaches() {
+    for (const Path& folder : {MLModelConfigurationUtils::defaultModelsDirectory(),
+                               platform::folders::home() / ".cache" / "vantoraudio"}) {
+        try {
+            files::remove(folder);
+        } catch (const platform::FileError& error) {
+            logger().warning(error.what()); // the other one may still go
+        }
+    }
+    logger().info("All model caches cleared");
+}
+
+} // namespace vantor::ModelHub
+
+namespace vantor::MLModelConfigurationUtils {
+
+platform::MLModelConfiguration defaultConfiguration(platform::MLComputeUnits computeUnits) {
+    return {computeUnits, true};
+}
+
+platform::Path defaultModelsDirectory(std::optional<Repo> repo) {
+    const platform::Path root = platform::folders::applicationSupport() / "VantorAudio" / "Models";
+    return repo ? root / repoInfo(*repo).folderName : root;
+}
+
+} // namespace vantor::MLModelConfigurationUtils

@@ -1,0 +1,449 @@
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include "Platform/System/Environment.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <fmt/format.h>
+
+namespace vantor::ModelNames {
+namespace {
+
+Files operator+(Files a, const Files& b) {
+    a.insert(b.begin(), b.end());
+    return a;
+}
+
+/// The decoder and what goes with it, and the offline encoder if the variant asks for it.
+Files unifiedModels(const std::string& prefix, const Variant& variant,
+                    std::string (*offlineEncoderFile)(UnifiedEncoderPrecision)) {
+    Files files{prefix + "_decoder.mlmodelc", prefix + "_joint_decision_single_step.mlmodelc", "vocab.json",
+                "metadata.json"};
+    if (variant && variant->starts_with("offline"))
+        files.insert(offlineEncoderFile(variant->ends_with("fp16") ? UnifiedEncoderPrecision::fp16
+                                                                   : UnifiedEncoderPrecision::int8));
+    return files;
+}
+
+std::string withPrecision(const std::string& name, UnifiedEncoderPrecision precision) {
+    return name + (precision == UnifiedEncoderPrecision::int8 ? "_int8.mlmodelc" : ".mlmodelc");
+}
+
+} // namespace
+
+Files Quorvi::requiredModels() { return {modelFile}; }
+Files VAD::requiredModels() { return {sileroVadFile}; }
+Files Diarizer::requiredModels() { return {segmentationFile, embeddingFile}; }
+Files OfflineDiarizer::requiredModels() {
+    return {segmentationFile, fbankFile, embeddingFile, pldaRhoFile, pldaParameters};
+}
+
+std::string ASR::encoderFileName(ParakeetEncoderPrecision precision) {
+    switch (precision) {
+    case ParakeetEncoderPrecision::int8V2:
+        return encoderV2File;
+    case ParakeetEncoderPrecision::int4:
+        return encoderInt4File;
+    case ParakeetEncoderPrecision::int8:
+        break;
+    }
+    return encoderFile;
+}
+std::optional<ParakeetEncoderPrecision> ASR::encoderPrecision(const Variant& text) {
+    if (text == "int8") return ParakeetEncoderPrecision::int8;
+    if (text == "int8-v2") return ParakeetEncoderPrecision::int8V2;
+    if (text == "int4") return ParakeetEncoderPrecision::int4;
+    return std::nullopt;
+}
+Files ASR::requiredModels() { return {preprocessorFile, encoderFile, decoderFile, jointFile}; }
+Files ASR::requiredModelsFused() { return {preprocessorFile, decoderFile, jointFile}; }
+Files ASR::requiredModelsV3(ParakeetEncoderPrecision precision) {
+    return {preprocessorFile, encoderFileName(precision), decoderFile, jointV3File};
+}
+
+Files CTC::requiredModels() { return {melSpectrogramPath, audioEncoderPath}; }
+Files NemotronTranscribeLite::requiredModels() {
+    return {encoderFile, ctcHeadFile, vocabularyFile, melWindowFile, melFilterbankFile};
+}
+Files SenseVoice::requiredModels(const Variant& precision) {
+    return {preprocessorFile, precision == "int8"   ? encoderInt8File
+                              : precision == "fp32" ? encoderFp32File
+                                                    : encoderFile};
+}
+Files CampPlus::requiredModels() { return {preprocessorFile, modelFile}; }
+Files FsmnVad::requiredModels() { return {preprocessorFile, scorerFile}; }
+Files ParaformerZh::requiredModels() {
+    return {preprocessorFile, encoderFile, encoderInt8File, cifAlphasFile, decoderFile, decoderInt8File};
+}
+Files TDTJa::requiredModels() { return {preprocessorFile, encoderFile, decoderFile, jointFile}; }
+Files ParakeetEOU::requiredModels() { return {encoderFile, decoderFile, jointFile, vocab}; }
+Files NemotronStreaming::requiredModels() {
+    return {preprocessorFile, encoderInt8File, decoderFile, jointFile, decoderJointFile, tokenizer, metadata};
+}
+Files NemotronMultilingualStreaming::requiredModels() {
+    return {preprocessorFile,
+            encoderFile,
+            decoderFile,
+            jointFile,
+            "decoder_joint.mlmodelc",
+            "decoder_joint_noencproj.mlmodelc",
+            "joint_noencproj_batched.mlmodelc"};
+}
+
+std::string ParakeetUnified::streamingEncoderFile(UnifiedEncoderPrecision precision,
+                                                  const std::string& contextSuffix) {
+    return withPrecision("parakeet_unified_encoder_streaming_" + contextSuffix, precision);
+}
+std::string ParakeetUnified::offlineEncoderFile(UnifiedEncoderPrecision precision) {
+    return withPrecision("parakeet_unified_encoder", precision);
+}
+Files ParakeetUnified::requiredModels(const Variant& variant) {
+    return unifiedModels("parakeet_unified", variant, offlineEncoderFile);
+}
+std::string NemotronUnified::offlineEncoderFile(UnifiedEncoderPrecision precision) {
+    return withPrecision("nemotron_unified_encoder", precision);
+}
+Files NemotronUnified::requiredModels(const Variant& variant) {
+    return unifiedModels("nemotron_unified", variant, offlineEncoderFile);
+}
+
+Files Nemotron3::requiredAssets() { return {silenceEmbeddingFile, preEncodeProjectionFile}; }
+
+std::string LFM3Audio::compiledModelFile(const std::string& name) { return "coreml/" + name + ".mlmodelc"; }
+std::string LFM3Audio::coreAIBundleFile(const std::string& name) { return "coreai/" + name + ".aimodel"; }
+Files LFM3Audio::coreAIBundleFiles(const std::string& name) {
+    const std::string bundle = coreAIBundleFile(name);
+    return {bundle + "/main.mlirb", bundle + "/main.hash", bundle + "/metadata.json"};
+}
+Files LFM3Audio::languageModels() {
+    return {compiledModelFile(backboneStages[0]), compiledModelFile(backboneStages[1]),
+            compiledModelFile(head)};
+}
+Files LFM3Audio::sharedRecognitionModels() {
+    return {compiledModelFile(encoder), packConfigFile, tokenizerFile, embeddingFile};
+}
+Files LFM3Audio::recognitionModels() { return languageModels() + sharedRecognitionModels(); }
+Files LFM3Audio::speechCodecModels() { return {compiledModelFile(codec), codebookFile, codecHeadFile}; }
+Files LFM3Audio::speechModels() {
+    return speechCodecModels() + Files{compiledModelFile(depthDecoder), depthTablesFile};
+}
+Files LFM3Audio::requiredModels(const Variant& variant) {
+    if (variant == "recognition") return recognitionModels();
+    if (variant == "coreai") return sharedRecognitionModels() + speechCodecModels();
+    if (variant == "coreai-recognition") return sharedRecognitionModels();
+    return recognitionModels() + speechModels();
+}
+Files LFM3Audio::coreAIRequiredModels(const Variant& variant) {
+    const Files language = coreAIBundleFiles(coreAILanguageModel);
+    return variant == "recognition" ? language : language + coreAIBundleFiles(coreAIDepthDecoder);
+}
+
+std::string LocalVQE::modelFile(LocalVqeVariant variant, LocalVqeChunk chunk) {
+    return fmt::format("{}-{}.mlmodelc",
+                       variant == LocalVqeVariant::v13 ? "localvqe-v1.3-4.8M" : "localvqe-v1.2-1.3M",
+                       chunk == LocalVqeChunk::realtime16ms ? "16ms" : "256ms");
+}
+std::string LocalVQE::variantKey(LocalVqeVariant variant, LocalVqeChunk chunk) {
+    return fmt::format("{}-{}", variant == LocalVqeVariant::v13 ? "v1.3" : "v1.2",
+                       chunk == LocalVqeChunk::realtime16ms ? "16ms" : "256ms");
+}
+Files LocalVQE::requiredModels(const Variant& key) {
+    Files all;
+    for (const auto variant : {LocalVqeVariant::v13, LocalVqeVariant::v12})
+        for (const auto chunk : {LocalVqeChunk::realtime16ms, LocalVqeChunk::batch256ms}) {
+            if (key == variantKey(variant, chunk)) return {modelFile(variant, chunk)};
+            all.insert(modelFile(variant, chunk));
+        }
+    return all;
+}
+
+std::string Sortformer::subdirectory(ModelPrecision precision) {
+    return precision == ModelPrecision::fp16 ? "v3/fp16" : "v3/palettized";
+}
+std::string Sortformer::name(Variant variant) {
+    static constexpr std::array names{"Sortformer_v2",           "Sortformer_v2.1",
+                                      "SortformerNvidiaLow_v2",  "SortformerNvidiaLow_v2.1",
+                                      "SortformerNvidiaHigh_v2", "SortformerNvidiaHigh_v2.1",
+                                      "SortformerEfficient_v2.1"};
+    return names.at(std::size_t(variant));
+}
+std::string Sortformer::bundle(Variant variant, ModelPrecision precision) {
+    return subdirectory(precision) + "/" + name(variant) + ".mlmodelc";
+}
+std::optional<std::string> Sortformer::bundle(const SortformerConfig& config) {
+    if (!config.modelVariant) return std::nullopt;
+    return bundle(*config.modelVariant, config.precision);
+}
+std::string Sortformer::offlineBundle(ModelPrecision precision) {
+    return subdirectory(precision) + "/SortformerOffline_v2.1.mlmodelc";
+}
+SortformerConfig Sortformer::defaultConfiguration(Variant variant) {
+    SortformerConfig config;
+    config.modelVariant = variant;
+    switch (variant) {
+    case Variant::fastV2:
+    case Variant::fastV2_1:
+        break;
+    case Variant::balancedV2:
+    case Variant::balancedV2_1:
+        config.fifoLen = 188;
+        config.spkcacheUpdatePeriod = 144;
+        break;
+    case Variant::highContextV2:
+    case Variant::highContextV2_1:
+        config.chunkLen = config.spkcacheUpdatePeriod = 340;
+        config.chunkRightContext = 40;
+        break;
+    case Variant::efficientV2_1:
+        config.chunkLen = 25;
+        break;
+    }
+    return config;
+}
+bool Sortformer::isCompatible(Variant variant, const SortformerConfig& config) {
+    const auto frames = [](const SortformerConfig& c) {
+        return double(c.subsamplingFactor) *
+               (double(c.chunkLen) + double(c.chunkLeftContext) + double(c.chunkRightContext));
+    };
+    const SortformerConfig own = defaultConfiguration(variant);
+    return frames(config) == frames(own) && config.fifoLen == own.fifoLen &&
+           config.spkcacheLen == own.spkcacheLen;
+}
+Files Sortformer::requiredModels() {
+    Files files;
+    for (const Variant variant : allVariants) files.insert(bundle(variant));
+    return files;
+}
+
+Repo LSEEND::repo(Variant variant) { return Repo(int(Repo::lseendAmi) + int(variant)); }
+std::string LSEEND::name(Variant variant) {
+    static constexpr std::array names{"ls_eend_ami", "ls_eend_ch", "ls_eend_dih2", "ls_eend_dih3"};
+    return names.at(std::size_t(variant));
+}
+std::string LSEEND::description(StepSize step) { return fmt::format("{}00ms", int(step)); }
+std::string LSEEND::name(Variant variant, StepSize step) { return name(variant) + "_" + description(step); }
+std::string LSEEND::fileName(Variant variant, StepSize step) {
+    return description(step) + "/" + name(variant, step) + ".mlmodelc";
+}
+Files LSEEND::requiredModels() {
+    Files files;
+    for (const Variant variant : allVariants)
+        for (int step = 1; step <= 5; ++step) files.insert(fileName(variant, StepSize(step)));
+    return files;
+}
+
+std::string PocketTTS::flowlmStepFile(PocketTtsPrecision precision) {
+    return precision == PocketTtsPrecision::int8 ? "flowlm_stepv2.mlmodelc" : "flowlm_step.mlmodelc";
+}
+Files PocketTTS::requiredModels(PocketTtsPrecision precision, PocketTtsModelPlacement placement) {
+    const Files always{mimiDecoderFile, constantsBinDir};
+    switch (placement) {
+    case PocketTtsModelPlacement::ane:
+        return always + Files{condPrefillAneFile, flowlmStepAneFile, flowDecoderFusedFile};
+    case PocketTtsModelPlacement::aneState:
+        return always + Files{pocketStateFile};
+    case PocketTtsModelPlacement::gpu:
+        break;
+    }
+    return always + Files{condPrefillFile, flowlmStepFile(precision), flowDecoderFusedFile};
+}
+
+Files StyleTTS2::requiredModels() {
+    return {textEncoderFile,       bertFile,
+            refEncoderFile,        fusedDiffusionSamplerFile,
+            durationPredictorFile, fusedF0nHarSourceFile,
+            decoderPreFile,        decoderUpsampleFile};
+}
+Files StyleTTS2::bucketModels(int tokens) {
+    if (tokens != 64 && tokens != 128 && tokens != 256) return {};
+    return {fmt::format("bert_fp16_t{}.mlmodelc", tokens),
+            fmt::format("fused_diffusion_sampler_fp16_t{}.mlmodelc", tokens)};
+}
+Files StyleTTS2::allModels() {
+    return requiredModels() + bucketModels(64) + bucketModels(128) + bucketModels(256);
+}
+
+std::string Supertonic3::vectorEstimatorFile(const Variant& precisionSuffix, std::optional<int> bucket) {
+    std::string file = precisionSuffix || bucket ? "VectorEstimatorVariants/" : "";
+    file += "VectorEstimator_v2";
+    if (bucket) file += fmt::format("_L{}", *bucket);
+    if (precisionSuffix) file += "_" + *precisionSuffix;
+    return file + ".mlmodelc";
+}
+Files Supertonic3::requiredModels() {
+    return {textEncoderFile, durationPredictorFile, vocoderFile, vectorEstimatorFile()};
+}
+Files Supertonic3::requiredFiles(const Variant& vectorEstimator) {
+    Files files{textEncoderFile, durationPredictorFile, vocoderFile, configFile, unicodeIndexerFile};
+    if (vectorEstimator && vectorEstimator->starts_with("dyn-")) {
+        files.insert(vectorEstimatorFile(vectorEstimator->substr(4)));
+    } else if (vectorEstimator && vectorEstimator->starts_with("ane-")) {
+        for (const int bucket : aneBuckets)
+            files.insert(vectorEstimatorFile(vectorEstimator->substr(4), bucket));
+    } else {
+        files.insert(vectorEstimatorFile());
+    }
+    return files;
+}
+
+std::string LuxTts::textEncoderFile(const std::string& variant) { return variant + "/TextEncoder.mlmodelc"; }
+std::string LuxTts::fmDecoderFile(const std::string& variant) { return variant + "/FmDecoder.mlmodelc"; }
+std::string LuxTts::defaultVariant() {
+    const std::string wish = platform::environment::get("VANTORAUDIO_LUXTTS_VARIANT").value_or("");
+    const std::string variant =
+        platform::text::lowercased(platform::text::trimmed(wish, platform::text::Space::blanksAndBreaks));
+    return variant == "ane" ? variant : "gpu";
+}
+Files LuxTts::requiredFiles(const Variant& variant) {
+    const std::string folder = variant ? *variant : defaultVariant();
+    return {textEncoderFile(folder),
+            fmDecoderFile(folder),
+            vocoder282File,
+            vocoder555File,
+            tokensFile,
+            configFile};
+}
+
+Files G2P::requiredModels() { return {encoderFile, decoderFile, vocabularyFile}; }
+Files MultilingualG2P::requiredModels() { return {encoderFile, decoderFile}; }
+
+Files KokoroAne::requiredCoreMLModels() {
+    return {albert, postAlbert, alignment, prosody, noise, vocoder, tail};
+}
+Files KokoroAne::requiredModels() { return requiredCoreMLModels() + Files{vocab, defaultVoiceFile}; }
+Files KokoroAne::requiredModelsZh() {
+    return requiredCoreMLModels() + Files{vocab, defaultVoiceFileZh, g2pwModelZh};
+}
+Files KokoroAne::requiredModelsJa() { return requiredCoreMLModels() + Files{vocab, defaultVoiceFileJa}; }
+
+Files CohereTranscribe::requiredModels(const Variant& generation) {
+    return {encoderFile, vocab,
+            generation == "v1"   ? decoderCacheExternalFile
+            : generation == "v2" ? decoderCacheExternalV2File
+                                 : decoderCacheExternalV3File};
+}
+
+std::optional<CanaryPrecision> Canary::precision(const Variant& text) {
+    if (text == "int4") return CanaryPrecision::int4;
+    if (text == "fp16") return CanaryPrecision::fp16;
+    if (text == "int8") return CanaryPrecision::int8;
+    return std::nullopt;
+}
+static const char* canarySuffix(CanaryPrecision precision) {
+    static constexpr std::array suffixes{"Int4", "", "Int8"};
+    return suffixes.at(std::size_t(precision));
+}
+std::string Canary::encoderFile(CanaryPrecision precision) {
+    return fmt::format("Encoder{}.mlmodelc", canarySuffix(precision));
+}
+std::string Canary::decoderFile(CanaryPrecision precision) {
+    return fmt::format("Decoder{}.mlmodelc", canarySuffix(precision));
+}
+Files Canary::requiredModels(CanaryPrecision precision) {
+    return {preprocessorFile, projectionFile, encoderFile(precision), decoderFile(precision), vocabularyFile};
+}
+
+Files NeuTts::requiredModels() { return {prefillFile, decodeFile, codecFile}; }
+Files Chatterbox::requiredModels() { return {prefillFile, decodeFile, flowFile, vocoderFile}; }
+Files ChatterboxNano::requiredModels(ChatterboxNanoOutputCapacity capacity) {
+    const bool extended = capacity == ChatterboxNanoOutputCapacity::extended;
+    return {prefillFile, decodeFile, extended ? flowFileExtended : flowFile,
+            extended ? vocoderFileExtended : vocoderFile};
+}
+
+Files getRequiredModelNames(Repo repo, const Variant& variant) {
+    switch (repo) {
+    case Repo::quorvi:
+        return Quorvi::requiredModels();
+    case Repo::vad:
+        return VAD::requiredModels();
+    case Repo::localVqe:
+        return LocalVQE::requiredModels(variant);
+    case Repo::parakeetV3:
+        return ASR::requiredModelsV3(ASR::encoderPrecision(variant).value_or(ParakeetEncoderPrecision::int8));
+    case Repo::parakeetV2:
+        return ASR::requiredModels();
+    case Repo::parakeetCtc110m:
+    case Repo::parakeetCtc06b:
+        return CTC::requiredModels();
+    case Repo::senseVoiceSmall:
+        return SenseVoice::requiredModels(variant);
+    case Repo::nemotron35TranscribeLite:
+        return NemotronTranscribeLite::requiredModels();
+    case Repo::lfm3Audio:
+        return LFM3Audio::requiredModels(variant);
+    case Repo::lfm3AudioCoreAI:
+        return LFM3Audio::coreAIRequiredModels(variant);
+    case Repo::campPlus:
+        return CampPlus::requiredModels();
+    case Repo::fsmnVad:
+        return FsmnVad::requiredModels();
+    case Repo::paraformerLargeZh:
+        return ParaformerZh::requiredModels();
+    case Repo::parakeetJa:
+        return TDTJa::requiredModels();
+    case Repo::parakeetEou160:
+    case Repo::parakeetEou320:
+    case Repo::parakeetEou1280:
+        return ParakeetEOU::requiredModels();
+    case Repo::nemotronStreaming2240:
+    case Repo::nemotronStreaming1120:
+    case Repo::nemotronStreaming560:
+        return NemotronStreaming::requiredModels();
+    case Repo::parakeetUnified:
+        return ParakeetUnified::requiredModels(variant);
+    case Repo::nemotronUnified:
+        return NemotronUnified::requiredModels(variant);
+    case Repo::nemotronMultilingual:
+        return NemotronMultilingualStreaming::requiredModels();
+    case Repo::diarizer:
+        return variant == "offline" ? OfflineDiarizer::requiredModels() : Diarizer::requiredModels();
+    case Repo::kokoro:
+        return G2P::requiredModels();
+    case Repo::kokoroAne:
+        return KokoroAne::requiredModels();
+    case Repo::kokoroAneZh:
+        return KokoroAne::requiredModelsZh();
+    case Repo::kokoroAneJa:
+        return KokoroAne::requiredModelsJa();
+    case Repo::sortformer:
+        return variant ? Files{*variant} : Sortformer::requiredModels();
+    case Repo::nemotron3Diarization:
+        return variant ? Files{*variant} : Nemotron3::requiredAssets();
+    case Repo::lseendAmi:
+    case Repo::lseendCallHome:
+    case Repo::lseendDihard2:
+    case Repo::lseendDihard3:
+        return variant ? Files{*variant + ".mlmodelc"} : LSEEND::requiredModels();
+    case Repo::pocketTts:
+        return PocketTTS::requiredModels();
+    case Repo::multilingualG2p:
+        return MultilingualG2P::requiredModels();
+    case Repo::parakeetTdtCtc110m:
+        return ASR::requiredModelsFused();
+    case Repo::cohereTranscribeCoreml:
+        return CohereTranscribe::requiredModels(variant);
+    case Repo::canary1bV2:
+        return Canary::requiredModels(Canary::precision(variant).value_or(CanaryPrecision::int4));
+    case Repo::styletts2:
+        if (variant == "all") return StyleTTS2::allModels();
+        if (variant == "t64") return StyleTTS2::bucketModels(64);
+        if (variant == "t128") return StyleTTS2::bucketModels(128);
+        if (variant == "t256") return StyleTTS2::bucketModels(256);
+        return StyleTTS2::requiredModels();
+    case Repo::supertonic3:
+        return Supertonic3::requiredFiles(variant);
+    case Repo::neuTts:
+        return NeuTts::requiredModels();
+    case Repo::luxtts:
+        return LuxTts::requiredFiles(variant);
+    case Repo::chatterbox:
+        return Chatterbox::requiredModels();
+    case Repo::chatterboxNano:
+        return ChatterboxNano::requiredModels(variant == "extended" ? ChatterboxNanoOutputCapacity::extended
+                                                                    : ChatterboxNanoOutputCapacity::standard);
+    }
+    return {};
+}
+
+} // namespace vantor::ModelNames

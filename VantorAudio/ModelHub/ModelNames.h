@@ -1,0 +1,469 @@
+#pragma once
+
+#include "VantorAudio/ModelHub/Repo.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vantor {
+
+enum class ParakeetEncoderPrecision { int8, int8V2, int4 };
+enum class ChatterboxNanoOutputCapacity { standard, extended };
+enum class UnifiedEncoderPrecision { int8, fp16 };
+enum class CanaryPrecision { int4, fp16, int8 };
+enum class PocketTtsPrecision { fp16, int8 };
+enum class PocketTtsModelPlacement { gpu, ane, aneState };
+enum class LocalVqeVariant { v13, v12 };
+enum class LocalVqeChunk { realtime16ms, batch256ms };
+
+struct SortformerConfig;
+
+/// The file names of each model family, and the files that its repository must hold. Names are relative to
+/// the repository's local folder; "a/b" lies in a sub-folder.
+namespace ModelNames {
+
+using Files = std::set<std::string>;
+
+/// Variants are texts; one that a family doesn't know, or none, means its default files.
+using Variant = std::optional<std::string>;
+Files getRequiredModelNames(Repo repo, const Variant& variant = {});
+
+namespace Quorvi {
+constexpr auto model = "quorvi_fp16_options32";
+constexpr auto modelFile = "quorvi_fp16_options32.mlmodelc";
+Files requiredModels();
+} // namespace Quorvi
+
+namespace VAD {
+constexpr auto sileroVad = "silero-vad-unified-256ms-v6.2.1";
+constexpr auto sileroVadFile = "silero-vad-unified-256ms-v6.2.1.mlmodelc";
+Files requiredModels();
+} // namespace VAD
+
+/// The diarizer that listens chunk by chunk.
+namespace Diarizer {
+constexpr auto segmentation = "pyannote_segmentation";
+constexpr auto embedding = "wespeaker_v2";
+constexpr auto segmentationFile = "pyannote_segmentation.mlmodelc";
+constexpr auto embeddingFile = "wespeaker_v2.mlmodelc";
+Files requiredModels();
+} // namespace Diarizer
+
+namespace OfflineDiarizer {
+constexpr auto segmentation = "Segmentation";
+constexpr auto fbank = "FBank";
+constexpr auto embedding = "Embedding";
+constexpr auto pldaRho = "PldaRho";
+constexpr auto segmentationFile = "Segmentation.mlmodelc";
+constexpr auto fbankFile = "FBank.mlmodelc";
+constexpr auto embeddingFile = "Embedding.mlmodelc";
+constexpr auto pldaRhoFile = "PldaRho.mlmodelc";
+constexpr auto pldaParameters = "plda-parameters.json";
+Files requiredModels();
+} // namespace OfflineDiarizer
+
+/// The Parakeet TDT recognizers.
+namespace ASR {
+constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
+constexpr auto encoderFile = "Encoder.mlmodelc";
+constexpr auto encoderV2File = "Encoder_v2.mlmodelc";
+constexpr auto encoderInt4File = "EncoderInt4.mlmodelc";
+constexpr auto decoderFile = "Decoder.mlmodelc";
+constexpr auto jointFile = "JointDecision.mlmodelc";
+constexpr auto jointV3File = "JointDecisionv3.mlmodelc";
+constexpr auto ctcHeadFile = "CtcHead.mlmodelc";
+constexpr auto vocabularyFile = "parakeet_vocab.json";
+std::string encoderFileName(ParakeetEncoderPrecision precision);
+/// "int8", "int8-v2" or "int4".
+std::optional<ParakeetEncoderPrecision> encoderPrecision(const Variant& text);
+Files requiredModels();
+Files requiredModelsFused(); ///< without an encoder of its own
+Files requiredModelsV3(ParakeetEncoderPrecision precision);
+} // namespace ASR
+
+namespace CTC {
+constexpr auto melSpectrogramPath = "MelSpectrogram.mlmodelc";
+constexpr auto audioEncoderPath = "AudioEncoder.mlmodelc";
+constexpr auto vocabularyPath = "vocab.json";
+Files requiredModels();
+} // namespace CTC
+
+namespace NemotronTranscribeLite {
+constexpr auto encoderFile = "coreml/lite_encoder_w48.mlmodelc";
+constexpr auto ctcHeadFile = "coreml/lite_ctc_head_w48.mlmodelc";
+constexpr auto vocabularyFile = "assets/vocab.json";
+constexpr auto melWindowFile = "assets/mel_window.bin";
+constexpr auto melFilterbankFile = "assets/mel_filterbank.bin";
+Files requiredModels();
+} // namespace NemotronTranscribeLite
+
+namespace SenseVoice {
+constexpr auto preprocessorFile = "SenseVoicePreprocessor.mlmodelc";
+constexpr auto encoderFile = "SenseVoiceSmall.mlmodelc";
+constexpr auto encoderInt8File = "SenseVoiceSmall_int8.mlmodelc";
+constexpr auto encoderFp32File = "SenseVoiceSmall_fp32.mlmodelc";
+constexpr auto vocabularyFile = "vocab.json";
+Files requiredModels(const Variant& precision = {}); ///< "int8", "fp32"
+} // namespace SenseVoice
+
+namespace CampPlus {
+constexpr auto preprocessorFile = "CamPlusPreprocessor_v2.mlmodelc";
+constexpr auto modelFile = "CamPlusPlus_v2.mlmodelc";
+Files requiredModels();
+} // namespace CampPlus
+
+namespace FsmnVad {
+constexpr auto preprocessorFile = "FsmnVadPreprocessor.mlmodelc";
+constexpr auto scorerFile = "FsmnVad.mlmodelc";
+Files requiredModels();
+} // namespace FsmnVad
+
+namespace ParaformerZh {
+constexpr auto preprocessorFile = "ParaformerPreprocessor.mlmodelc";
+constexpr auto encoderFile = "ParaformerEncoder.mlmodelc";
+constexpr auto encoderInt8File = "ParaformerEncoder_int8.mlmodelc";
+constexpr auto cifAlphasFile = "ParaformerCifAlphas.mlmodelc";
+constexpr auto decoderFile = "ParaformerDecoder.mlmodelc";
+constexpr auto decoderInt8File = "ParaformerDecoder_int8.mlmodelc";
+constexpr auto vocabularyFile = "vocab.json";
+Files requiredModels(); ///< of both precisions
+} // namespace ParaformerZh
+
+namespace TDTJa {
+constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
+constexpr auto encoderFile = "Encoder.mlmodelc";
+constexpr auto decoderFile = "Decoderv2.mlmodelc";
+constexpr auto jointFile = "Jointerv2.mlmodelc";
+constexpr auto vocabularyFile = "vocab.json";
+Files requiredModels();
+} // namespace TDTJa
+
+namespace ParakeetEOU {
+constexpr auto encoderFile = "streaming_encoder.mlmodelc";
+constexpr auto decoderFile = "decoder.mlmodelc";
+constexpr auto jointFile = "joint_decision.mlmodelc";
+constexpr auto vocab = "vocab.json";
+Files requiredModels();
+} // namespace ParakeetEOU
+
+namespace NemotronStreaming {
+constexpr auto preprocessorFile = "preprocessor.mlmodelc";
+constexpr auto encoderFile = "encoder.mlmodelc";
+constexpr auto encoderInt8File = "encoder/encoder_int8.mlmodelc";
+constexpr auto decoderFile = "decoder.mlmodelc";
+constexpr auto jointFile = "joint.mlmodelc";
+constexpr auto decoderJointFile = "decoder_joint.mlmodelc";
+constexpr auto tokenizer = "tokenizer.json";
+constexpr auto metadata = "metadata.json";
+Files requiredModels();
+} // namespace NemotronStreaming
+
+namespace NemotronMultilingualStreaming {
+constexpr auto preprocessorFile = "preprocessor.mlmodelc";
+constexpr auto encoderFile = "encoder.mlmodelc";
+constexpr auto decoderFile = "decoder.mlmodelc";
+constexpr auto jointFile = "joint.mlmodelc";
+constexpr auto preprocessorPackage = "preprocessor.mlpackage";
+constexpr auto encoderPackage = "encoder.mlpackage";
+constexpr auto decoderPackage = "decoder.mlpackage";
+constexpr auto jointPackage = "joint.mlpackage";
+constexpr auto tokenizer = "tokenizer.json";
+constexpr auto metadata = "metadata.json";
+Files requiredModels();
+} // namespace NemotronMultilingualStreaming
+
+namespace ParakeetUnified {
+constexpr auto decoderFile = "parakeet_unified_decoder.mlmodelc";
+constexpr auto jointDecisionFile = "parakeet_unified_joint_decision_single_step.mlmodelc";
+constexpr auto vocab = "vocab.json";
+constexpr auto metadata = "metadata.json";
+/// `contextSuffix` is like "70_13_13".
+std::string streamingEncoderFile(UnifiedEncoderPrecision precision, const std::string& contextSuffix);
+std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
+/// With the offline encoder for "offline…", its half-precision one for "offline…fp16".
+Files requiredModels(const Variant& variant = {});
+} // namespace ParakeetUnified
+
+namespace NemotronUnified {
+std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
+Files requiredModels(const Variant& variant = {}); ///< as ParakeetUnified
+} // namespace NemotronUnified
+
+namespace Nemotron3 {
+constexpr auto silenceEmbeddingFile = "learnable_sil_emb.bin";
+constexpr auto preEncodeProjectionFile = "pre_encode_proj_t.bin";
+constexpr auto weightsVersion = "ga-2026-09-23";
+constexpr auto weightsVersionFile = ".vantoraudio-nemotron3-weights";
+Files requiredAssets();
+} // namespace Nemotron3
+
+/// The audio language model.
+namespace LFM3Audio {
+inline constexpr std::array backboneStages{"LFM3-A-C4160-int8b32", "LFM3-B-C4160-int8b32"};
+constexpr auto head = "LFM3-Head-int8b32";
+constexpr auto encoder = "AudioEncoder-fp16";
+constexpr auto depthDecoder = "DepthDecoder-fp16";
+constexpr auto codec = "CodecDecoder-fp16";
+constexpr auto coreAILanguageModel = "LFM3-Audio-u8b32-f16L20-23";
+constexpr auto coreAIDepthDecoder = "DepthDecoder-fp16-gpu";
+constexpr auto packConfigFile = "assets/config.json";
+constexpr auto tokenizerFile = "assets/tokenizer.json";
+constexpr auto embeddingFile = "assets/embed_tokens.f16.bin";
+constexpr auto codebookFile = "assets/codebook_embedding.f16.bin";
+constexpr auto depthTablesFile = "assets/depth_tables.f16.bin";
+constexpr auto codecHeadFile = "assets/codec_head.f32.bin";
+std::string compiledModelFile(const std::string& name);
+std::string coreAIBundleFile(const std::string& name);
+Files coreAIBundleFiles(const std::string& name);
+Files languageModels();
+Files sharedRecognitionModels();
+Files recognitionModels();
+Files speechCodecModels();
+Files speechModels();
+Files requiredModels(const Variant& variant = {});       ///< "recognition", "coreai", "coreai-recognition"
+Files coreAIRequiredModels(const Variant& variant = {}); ///< "recognition"
+} // namespace LFM3Audio
+
+/// Speech enhancement.
+namespace LocalVQE {
+std::string modelFile(LocalVqeVariant variant, LocalVqeChunk chunk);
+std::string variantKey(LocalVqeVariant variant, LocalVqeChunk chunk); ///< "v1.3-16ms"
+Files requiredModels(const Variant& variantKey = {});
+} // namespace LocalVQE
+
+namespace Sortformer {
+enum class ModelPrecision { fp16, palettized };
+enum class Variant {
+    fastV2,
+    fastV2_1,
+    balancedV2,
+    balancedV2_1,
+    highContextV2,
+    highContextV2_1,
+    efficientV2_1
+};
+inline constexpr std::array allVariants{
+    Variant::fastV2,        Variant::fastV2_1,        Variant::balancedV2,   Variant::balancedV2_1,
+    Variant::highContextV2, Variant::highContextV2_1, Variant::efficientV2_1};
+constexpr Variant defaultVariant = Variant::fastV2_1;
+std::string subdirectory(ModelPrecision precision);
+std::string name(Variant variant);
+std::string bundle(Variant variant, ModelPrecision precision = ModelPrecision::fp16);
+std::optional<std::string> bundle(const SortformerConfig& config); ///< nothing without a variant
+std::string offlineBundle(ModelPrecision precision);
+SortformerConfig defaultConfiguration(Variant variant);
+/// Whether the variant's fixed shapes fit a configuration.
+bool isCompatible(Variant variant, const SortformerConfig& config);
+Files requiredModels();
+} // namespace Sortformer
+
+namespace LSEEND {
+enum class Variant { ami, callhome, dihard2, dihard3 };
+enum class StepSize { step100ms = 1, step200ms, step300ms, step400ms, step500ms };
+inline constexpr std::array allVariants{Variant::ami, Variant::callhome, Variant::dihard2, Variant::dihard3};
+constexpr Variant defaultVariant = Variant::dihard3;
+constexpr StepSize defaultStep = StepSize::step100ms;
+Repo repo(Variant variant);
+std::string name(Variant variant);      ///< "ls_eend_ami"
+std::string description(StepSize step); ///< "100ms"
+std::string name(Variant variant, StepSize step);
+std::string fileName(Variant variant, StepSize step); ///< "100ms/ls_eend_ami_100ms.mlmodelc"
+Files requiredModels();                               ///< of all variants and steps
+} // namespace LSEEND
+
+namespace PocketTTS {
+constexpr auto condPrefillFile = "cond_prefill.mlmodelc";
+constexpr auto condStepFile = "cond_step.mlmodelc";
+constexpr auto flowDecoderFile = "flow_decoder.mlmodelc";
+constexpr auto flowDecoderFusedFile = "flow_decoder_fused.mlmodelc";
+constexpr auto flowlmStepAneFile = "flowlm_step_ane.mlmodelc";
+constexpr auto condPrefillAneFile = "cond_prefill_ane.mlmodelc";
+constexpr auto pocketStateFile = "pocket_state.mlmodelc";
+constexpr auto mimiDecoderFile = "mimi_decoder.mlmodelc";
+constexpr auto mimiEncoderFile = "mimi_encoderv2.mlmodelc";
+constexpr auto mimiEncoderV3File = "mimi_encoderv3.mlmodelc";
+constexpr auto constantsBinDir = "constants_bin";
+constexpr auto speakerProjWeightFile = "speaker_proj_weight.bin";
+constexpr auto encoderRecoverPinvFile = "encoder_recover_pinv.bin";
+/// The functions of `pocketStateFile`.
+namespace StateFunction {
+constexpr auto writeState = "write_state";
+constexpr auto prefill = "prefill";
+constexpr auto generate = "generate";
+constexpr auto decode = "decode";
+constexpr auto generateDecode = "generate_decode";
+} // namespace StateFunction
+std::string flowlmStepFile(PocketTtsPrecision precision);
+Files requiredModels(PocketTtsPrecision precision = PocketTtsPrecision::fp16,
+                     PocketTtsModelPlacement placement = PocketTtsModelPlacement::gpu);
+} // namespace PocketTTS
+
+namespace StyleTTS2 {
+constexpr auto textEncoderFile = "text_encoder_fp16.mlmodelc";
+constexpr auto bertFile = "bert_fp16.mlmodelc";
+constexpr auto refEncoderFile = "ref_encoder_fp16.mlmodelc";
+constexpr auto fusedDiffusionSamplerFile = "fused_diffusion_sampler_fp16.mlmodelc";
+constexpr auto durationPredictorFile = "duration_predictor_fp16.mlmodelc";
+constexpr auto fusedF0nHarSourceFile = "fused_f0n_har_source.mlmodelc";
+constexpr auto decoderPreFile = "decoder_pre_fp16.mlmodelc";
+constexpr auto decoderUpsampleFile = "decoder_upsample_fp16.mlmodelc";
+Files requiredModels();
+Files bucketModels(int tokens); ///< for 64, 128 and 256; else none
+Files allModels();
+} // namespace StyleTTS2
+
+namespace Supertonic3 {
+constexpr auto textEncoderFile = "TextEncoder_v2.mlmodelc";
+constexpr auto durationPredictorFile = "DurationPredictor_v2.mlmodelc";
+constexpr auto vocoderFile = "Vocoder.mlmodelc";
+constexpr auto configFile = "tts.json";
+constexpr auto unicodeIndexerFile = "unicode_indexer.json";
+inline constexpr std::array aneBuckets{128, 256, 512};
+std::string vectorEstimatorFile(const Variant& precisionSuffix = {}, std::optional<int> bucket = {});
+Files requiredModels();
+/// With one vector estimator of the precision s for "dyn-s", one for each of `aneBuckets` for "ane-s".
+Files requiredFiles(const Variant& vectorEstimator = {});
+} // namespace Supertonic3
+
+namespace LuxTts {
+constexpr auto tokensFile = "tokens.txt";
+constexpr auto configFile = "config.json";
+constexpr auto vocoder282File = "vocoder/Vocoder282.mlmodelc";
+constexpr auto vocoder555File = "vocoder/Vocoder555.mlmodelc";
+std::string textEncoderFile(const std::string& variant);
+std::string fmDecoderFile(const std::string& variant);
+/// "gpu" or "ane" by the environment's VANTORAUDIO_LUXTTS_VARIANT, else "gpu".
+std::string defaultVariant();
+Files requiredFiles(const Variant& variant = {});
+} // namespace LuxTts
+
+/// Kokoro's pronunciation model.
+namespace G2P {
+constexpr auto encoderFile = "G2PEncoder.mlmodelc";
+constexpr auto decoderFile = "G2PDecoder.mlmodelc";
+constexpr auto vocabularyFile = "g2p_vocab.json";
+Files requiredModels();
+} // namespace G2P
+
+namespace MultilingualG2P {
+constexpr auto encoderFile = "MultilingualG2PEncoder.mlmodelc";
+constexpr auto decoderFile = "MultilingualG2PDecoder.mlmodelc";
+Files requiredModels();
+} // namespace MultilingualG2P
+
+namespace KokoroAne {
+constexpr auto albert = "KokoroAlbert.mlmodelc";
+constexpr auto postAlbert = "KokoroPostAlbert.mlmodelc";
+constexpr auto alignment = "KokoroAlignment.mlmodelc";
+constexpr auto prosody = "KokoroProsody_v2.mlmodelc";
+constexpr auto noise = "KokoroNoise_v2.mlmodelc";
+constexpr auto vocoder = "KokoroVocoder.mlmodelc";
+constexpr auto tail = "KokoroTail_v2.mlmodelc";
+constexpr auto vocab = "vocab.json";
+constexpr auto defaultVoiceFile = "af_heart.bin";
+constexpr auto defaultVoiceFileZh = "voices/zf_001.bin";
+constexpr auto defaultVoiceFileJa = "voices/jf_alpha.bin";
+constexpr auto g2pwModelZh = "g2pw/g2pw.mlmodelc";
+Files requiredCoreMLModels();
+Files requiredModels();
+Files requiredModelsZh();
+Files requiredModelsJa();
+} // namespace KokoroAne
+
+namespace CohereTranscribe {
+constexpr auto encoderFile = "cohere_encoder.mlmodelc";
+constexpr auto decoderCacheExternalFile = "cohere_decoder_cache_external.mlmodelc";
+constexpr auto decoderCacheExternalV2File = "cohere_decoder_cache_external_v2.mlmodelc";
+constexpr auto decoderCacheExternalV3File = "cohere_decoder_cache_external_v3.mlmodelc";
+constexpr auto vocab = "vocab.json";
+Files requiredModels(const Variant& generation = {}); ///< "v1", "v2"; the third by default
+} // namespace CohereTranscribe
+
+namespace Canary {
+constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
+constexpr auto projectionFile = "Projection.mlmodelc";
+constexpr auto vocabularyFile = "vocab.json";
+std::optional<CanaryPrecision> precision(const Variant& text); ///< "int4", "fp16", "int8"
+std::string encoderFile(CanaryPrecision precision);
+std::string decoderFile(CanaryPrecision precision);
+Files requiredModels(CanaryPrecision precision);
+} // namespace Canary
+
+namespace NeuTts {
+constexpr auto prefillFile = "LM-Prefill-T768-M2048-fp16.mlmodelc";
+constexpr auto decodeFile = "LM-Decode-M2048-fp16-stateful.mlmodelc";
+constexpr auto codecFile = "NeuCodec-Decoder-fp16.mlmodelc";
+constexpr auto tokenizerFile = "tokenizer.json";
+Files requiredModels();
+} // namespace NeuTts
+
+namespace Chatterbox {
+constexpr auto prefillFile = "T3-Prefill-T256-M1024-fp16.mlmodelc";
+constexpr auto decodeFile = "T3-Decode-M1024-fp16-stateful.mlmodelc";
+constexpr auto flowFile = "Flow-N500-fp16.mlmodelc";
+constexpr auto vocoderFile = "HiFT-T1000-fp16.mlmodelc";
+constexpr auto tablesFile = "tables/tables.safetensors";
+constexpr auto defaultVoiceFile = "tables/voice-default.safetensors";
+constexpr auto tokenizerFile = "tokenizer/grapheme_mtl_merged_expanded_v1.json";
+inline constexpr std::array auxFiles{tablesFile, defaultVoiceFile, tokenizerFile};
+Files requiredModels();
+} // namespace Chatterbox
+
+namespace ChatterboxNano {
+constexpr auto prefillFile = "T3Nano-Prefill-T512-M1536-fp16.mlmodelc";
+constexpr auto decodeFile = "T3Nano-Decode-M1536-fp16-stateful.mlmodelc";
+constexpr auto flowFile = "FlowMean-N500-fp16.mlmodelc";
+constexpr auto vocoderFile = "HiFT-T1000-fp16.mlmodelc";
+constexpr auto flowFileExtended = "FlowMean-N1000-fp16.mlmodelc";
+constexpr auto vocoderFileExtended = "HiFT-T2000-fp16.mlmodelc";
+constexpr auto tablesFile = "tables/tables.safetensors";
+constexpr auto defaultVoiceFile = "tables/voice-default.safetensors";
+constexpr auto vocabFile = "tokenizer/vocab.json";
+constexpr auto mergesFile = "tokenizer/merges.txt";
+constexpr auto addedTokensFile = "tokenizer/added_tokens.json";
+inline constexpr std::array auxFiles{tablesFile, defaultVoiceFile, vocabFile, mergesFile, addedTokensFile};
+/// Sizes of the compiled flow and vocoder models.
+constexpr int flowTokenBucket(ChatterboxNanoOutputCapacity capacity) {
+    return capacity == ChatterboxNanoOutputCapacity::extended ? 1000 : 500;
+}
+constexpr int melFrameBucket(ChatterboxNanoOutputCapacity capacity) { return 2 * flowTokenBucket(capacity); }
+Files requiredModels(ChatterboxNanoOutputCapacity capacity = ChatterboxNanoOutputCapacity::standard);
+} // namespace ChatterboxNano
+
+} // namespace ModelNames
+
+/// Settings of the streaming Sortformer diarizer. Lengths count frames of the encoder.
+struct SortformerConfig {
+    std::optional<ModelNames::Sortformer::Variant> modelVariant;
+    ModelNames::Sortformer::ModelPrecision precision = ModelNames::Sortformer::ModelPrecision::fp16;
+    std::int64_t numSpeakers = 4;
+    std::int64_t preEncoderDims = 512;
+    std::int64_t subsamplingFactor = 8;
+    std::int64_t chunkLen = 6;
+    std::int64_t chunkLeftContext = 1;
+    std::int64_t chunkRightContext = 7;
+    std::int64_t fifoLen = 40;
+    std::int64_t spkcacheLen = 188;
+    std::int64_t spkcacheUpdatePeriod = 31;
+    std::int64_t spkcacheSilFramesPerSpk = 3;
+    bool debugMode = false;
+    std::int64_t sampleRate = 16000;
+    std::int64_t melWindow = 400;
+    std::int64_t melStride = 160;
+    std::int64_t melFeatures = 128;
+    float silenceThreshold = 0.2f;
+    float predScoreThreshold = 0.25f;
+    float scoresBoostLatest = 0.05f;
+    float strongBoostRate = 0.75f;
+    float weakBoostRate = 1.5f;
+    float minPosScoresRate = 0.5f;
+    std::int64_t maxIndex = 99999;
+    bool operator==(const SortformerConfig&) const = default;
+};
+
+} // namespace vantor

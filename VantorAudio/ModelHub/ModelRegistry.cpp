@@ -1,0 +1,119 @@
+#include "VantorAudio/ModelHub/ModelRegistry.h"
+
+#include "Platform/Net/Url.h"
+#include "Platform/System/Environment.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+namespace vantor::ModelRegistry {
+
+namespace environment = platform::environment;
+
+namespace {
+
+constexpr auto publicHub = "https://huggingface.co";
+
+std::optional<std::string>& customBaseURL() {
+    static std::optional<std::string> url;
+    return url;
+}
+
+/// The entry whose key is the id or ends where one of its parts does.
+const Overrides::value_type* longestMatch(const Overrides& overrides, std::string_view id) {
+    const Overrides::value_type* longest = nullptr;
+    for (const auto& entry : overrides) {
+        const std::string& key = entry.first;
+        const bool matches = id.starts_with(key) && (id.size() == key.size() || id[key.size()] == '/');
+        if (matches && (!longest || key.size() > longest->first.size())) longest = &entry;
+    }
+    return longest;
+}
+
+std::string checked(std::string url) {
+    if (!platform::Url::parse(url)) throw InvalidURL(url);
+    return url;
+}
+
+/// Proxy addresses carry passwords, and broken ones too.
+std::string withoutCredentials(const std::string& url) {
+    const auto end = url.rfind('@');
+    if (end == std::string::npos) return url;
+    const auto scheme = url.find("://");
+    const std::size_t start = scheme < end ? scheme + 3 : 0;
+    return url.substr(0, start) + "***" + url.substr(end);
+}
+
+std::optional<std::string> parseProxyURL(const std::string& text, const char* type) {
+    static const AppLogger logger("ModelRegistry");
+    const auto url = platform::Url::parse(text);
+    if (!url || url->host.empty() || !url->port) {
+        logger.warning(fmt::format("Invalid {} proxy URL: {}", type, withoutCredentials(text)));
+        return std::nullopt;
+    }
+    logger.info(fmt::format("Configured {} proxy: {}:{}", type, url->host, *url->port));
+    return fmt::format("http://{}:{}", url->host, *url->port);
+}
+
+} // namespace
+
+std::string baseURL() {
+    if (customBaseURL()) return *customBaseURL();
+    for (const char* name : {"REGISTRY_URL", "MODEL_REGISTRY_URL"})
+        if (auto url = environment::get(name)) return *std::move(url);
+    return publicHub;
+}
+
+void setBaseURL(std::string url) { customBaseURL() = std::move(url); }
+
+Overrides& repoOverrides() {
+    static Overrides overrides;
+    return overrides;
+}
+
+Overrides& revisionOverrides() {
+    static Overrides overrides;
+    return overrides;
+}
+
+std::string mapRepoPath(const std::string& repository) {
+    const auto* match = longestMatch(repoOverrides(), repository);
+    return match ? match->second + repository.substr(match->first.size()) : repository;
+}
+
+std::string mapRevision(const std::string& repository, const std::string& otherwise) {
+    const auto* match = longestMatch(revisionOverrides(), repository);
+    return match ? match->second : otherwise;
+}
+
+std::string resolveModel(const std::string& repository, const std::string& path,
+                         const std::string& revision) {
+    return checked(fmt::format("{}/{}/resolve/{}/{}", baseURL(), mapRepoPath(repository), revision, path));
+}
+
+std::string apiModels(const std::string& repository, const std::string& path) {
+    return checked(fmt::format("{}/api/models/{}/{}", baseURL(), mapRepoPath(repository), path));
+}
+
+std::string apiDatasets(const std::string& dataset, const std::string& path) {
+    return checked(fmt::format("{}/api/datasets/{}/{}", baseURL(), dataset, path));
+}
+
+std::string resolveDataset(const std::string& dataset, const std::string& path, const std::string& revision) {
+    return checked(resolveDatasetBase(dataset, revision) + "/" + path);
+}
+
+std::string resolveDatasetBase(const std::string& dataset, const std::string& revision) {
+    return fmt::format("{}/datasets/{}/resolve/{}", baseURL(), dataset, revision);
+}
+
+ProxySettings configureProxySettings() {
+    ProxySettings settings;
+    if (const auto url = environment::get("https_proxy")) settings.https = parseProxyURL(*url, "HTTPS");
+    if (const auto url = environment::get("http_proxy")) settings.http = parseProxyURL(*url, "HTTP");
+    return settings;
+}
+
+} // namespace vantor::ModelRegistry

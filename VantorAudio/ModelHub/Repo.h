@@ -1,0 +1,71 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace vantor {
+
+/// The toolkit's model repositories. Some of them are folders of one repository on the hub.
+enum class Repo {
+    quorvi,
+    vad,
+    localVqe,
+    parakeetV3,
+    parakeetV2,
+    parakeetCtc110m,
+    parakeetCtc06b,
+    senseVoiceSmall,
+    nemotron35TranscribeLite,
+    lfm3Audio,
+    lfm3AudioCoreAI,
+    campPlus,
+    fsmnVad,
+    paraformerLargeZh,
+    parakeetJa,
+    parakeetEou160,
+    parakeetEou320,
+    parakeetEou1280,
+    nemotronStreaming2240,
+    nemotronStreaming1120,
+    nemotronStreaming560,
+    parakeetUnified,
+    nemotronUnified,
+    nemotronMultilingual,
+    diarizer,
+    kokoro,
+    kokoroAne,
+    kokoroAneZh,
+    kokoroAneJa,
+    sortformer,
+    nemotron3Diarization,
+    lseendAmi,
+    lseendCallHome,
+    lseendDihard2,
+    lseendDihard3,
+    pocketTts,
+    multilingualG2p,
+    parakeetTdtCtc110m,
+    cohereTranscribeCoreml,
+    canary1bV2,
+    styletts2,
+    supertonic3,
+    neuTts,
+    luxtts,
+    chatterbox,
+    chatterboxNano,
+};
+constexpr int repoCount = int(Repo::chatterboxNano) + 1;
+
+struct RepoInfo {
+    std::string rawValue;               ///< "owner/repository" or "owner/repository/folder"
+    std::string name;                   ///< the same without the owner
+    std::string remotePath;             ///< the hub's id: "owner/repository"
+    std::optional<std::string> subPath; ///< the folder in the hub's repository that holds the files
+    std::string revision;
+    std::string folderName; ///< below a models root; may hold a "/"
+};
+const RepoInfo& repoInfo(Repo repo);
+std::optional<Repo> repoOfRawValue(std::string_view rawValue);
+
+} // namespace vantor

@@ -9,6 +9,7 @@
 #include "VantorAudio/Diarization/OfflineSegmentationProcessor.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
 
 #include <fmt/format.h>
 
@@ -28,7 +29,7 @@ const AppLogger& logger() {
 
 void purgeDiarizerRepo(const Path& root, const char* complaint) {
     try {
-        platform::files::remove(root / OfflineDiarizerModels::folderName);
+        platform::files::remove(ModelHub::repositoryFolder(Repo::diarizer, root));
     } catch (const platform::FileError& error) {
         logger().warning(fmt::format("{}: {}", complaint, error.what()));
     }
@@ -37,6 +38,7 @@ void purgeDiarizerRepo(const Path& root, const char* complaint) {
 /// Whether the files themselves are at fault. Without a network, or when cancelled, deleting them would leave
 /// the user with nothing.
 bool aFreshCopyMayHelp(const std::exception& error) {
+    if (ModelHub::offlineMode()) return false;
     if (const auto* model = dynamic_cast<const platform::MLModelError*>(&error))
         return model->reason == platform::MLModelError::Reason::missing ||
                model->reason == platform::MLModelError::Reason::damaged;
@@ -190,6 +192,13 @@ DiarizationResult OfflineDiarizerManager::process(std::shared_ptr<const AudioSam
                                                   double audioLoadingSeconds,
                                                   const ProgressCallback& progressCallback) {
     return cluster(prepare(std::move(audioSource), audioLoadingSeconds, progressCallback));
+}
+
+DiarizationResult OfflineDiarizerManager::process(const Path& audioFile,
+                                                  const ProgressCallback& progressCallback) {
+    auto [source, loadDuration] =
+        AudioSourceFactory::makeDiskBackedSource(audioFile, config_.segmentation.sampleRate);
+    return process(std::move(source), loadDuration, progressCallback);
 }
 
 std::vector<std::vector<float>>

@@ -43,8 +43,9 @@ public:
     /// Takes models loaded elsewhere.
     void initialize(OfflineDiarizerModels models);
 
-    /// Loads the models below a models root (the toolkit's own by default) and runs them once. Damaged files
-    /// are fetched anew, once. Does nothing when models are there, unless `forceRedownload` is set.
+    /// Loads the models below a models root (the toolkit's own by default), fetching what is missing, and
+    /// runs them once. Damaged files are fetched anew, once; a failure of the network, or cancelling, leaves
+    /// all files where they are. Does nothing when models are there, unless `forceRedownload` is set.
     void prepareModels(std::optional<platform::Path> directory = {},
                        const platform::MLModelConfiguration& configuration = {},
                        bool forceRedownload = false);
@@ -53,6 +54,8 @@ public:
     DiarizationResult process(std::vector<float> audio, const ProgressCallback& progressCallback = {});
     DiarizationResult process(std::shared_ptr<const AudioSampleSource> audioSource,
                               double audioLoadingSeconds = 0, const ProgressCallback& progressCallback = {});
+    /// Any audio file. Throws AudioSourceError too.
+    DiarizationResult process(const platform::Path& audioFile, const ProgressCallback& progressCallback = {});
 
     /// Finds speech and the speakers' embeddings. Prepares the models first if there are none. Throws
     /// OfflineDiarizationError, platform::CancellationError and the errors of models and source.

@@ -4,9 +4,10 @@
 #include "Platform/System/Date.h"
 #include "Platform/System/Encoding.h"
 #include "Platform/System/Files.h"
-#include "Platform/System/Folders.h"
 #include "VantorAudio/Diarization/OfflineDiarizationError.h"
 #include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
 
 #include <fmt/format.h>
 
@@ -71,20 +72,24 @@ std::vector<double> loadPLDAPsi(const Path& root) {
 } // namespace
 
 Path OfflineDiarizerModels::defaultModelsDirectory() {
-    return platform::folders::applicationSupport() / "VantorAudio" / "Models";
+    return MLModelConfigurationUtils::defaultModelsDirectory();
 }
 
 OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
-                                                  const platform::MLModelConfiguration& configuration) {
+                                                  const platform::MLModelConfiguration& configuration,
+                                                  const ProgressHandler& progressHandler) {
+    namespace names = ModelNames::OfflineDiarizer;
     logger().info("Loading offline diarization models from " + root.string());
     const double start = platform::clocks::steadySeconds();
     const MLComputeUnits units = configuration.computeUnits;
-    const auto open = [&](const char* file, MLComputeUnits where) {
-        return platform::MLModel(root / folderName / file, {where, true});
-    };
-    OfflineDiarizerModels models{
-        open("Segmentation.mlmodelc", units), open("FBank.mlmodelc", MLComputeUnits::cpuOnly),
-        open("Embedding.mlmodelc", units), open("PldaRho.mlmodelc", units), loadPLDAPsi(root)};
+    const ModelHub::Request request{
+        .repo = Repo::diarizer, .directory = root, .variant = "offline", .progressHandler = progressHandler};
+    const auto opened = ModelHub::loadModels(
+        request, {names::segmentationFile, names::embeddingFile, names::pldaRhoFile}, units);
+    const auto fbank = ModelHub::loadModels(request, {names::fbankFile}, MLComputeUnits::cpuOnly);
+    OfflineDiarizerModels models{opened.at(names::segmentationFile), fbank.at(names::fbankFile),
+                                 opened.at(names::embeddingFile), opened.at(names::pldaRhoFile),
+                                 loadPLDAPsi(root)};
     models.compilationDuration = platform::clocks::steadySeconds() - start;
     logger().info(fmt::format("Offline diarization models ready (compile: {:.2f}s, "
                               "computeUnits: segmentation/embedding/plda={}, fbank=.cpuOnly)",

@@ -2,6 +2,7 @@
 
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Path.h"
+#include "VantorAudio/ModelHub/DownloadProgress.h"
 
 #include <vector>
 
@@ -16,14 +17,15 @@ struct OfflineDiarizerModels {
     std::vector<double> pldaPsi;    ///< how much speakers differ in each of the projected features
     double compilationDuration = 0; ///< seconds that loading took
 
-    /// The folder of the diarizer's files below a models root.
-    static constexpr const char* folderName = "speaker-diarization";
+    /// The toolkit's own models root.
     static platform::Path defaultModelsDirectory();
 
-    /// Loads the models below a models root. Throws platform::MLModelError, OfflineDiarizationError and
-    /// platform::FileError.
+    /// Opens the models below a models root, fetching first what is missing there; reports that twice, since
+    /// one model is opened by itself. Throws like ModelHub::loadModels, OfflineDiarizationError and
+    /// platform::JsonError.
     static OfflineDiarizerModels load(const platform::Path& root,
-                                      const platform::MLModelConfiguration& configuration = {});
+                                      const platform::MLModelConfiguration& configuration = {},
+                                      const ProgressHandler& progressHandler = {});
 };
 
 } // namespace vantor

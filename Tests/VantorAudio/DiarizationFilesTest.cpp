@@ -1,0 +1,79 @@
+#include "Platform/Net/Http.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/Diarization/OfflineDiarizerManager.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+
+using namespace vantor;
+using platform::Path;
+namespace files = platform::files;
+
+/// The diarizer's own files, fetched and mended.
+class DiarizerFiles : public HubTest {
+protected:
+    static constexpr auto repository = "VantorInference/speaker-diarization-coreml";
+    const Path voices = Path(LAVENA_RESOURCES) / "voices-mini";
+    const Path folder = root / "speaker-diarization";
+
+    void publish() {
+        std::map<std::string, std::string> contents;
+        files::walk(voices / "speaker-diarization", [&](const Path& path, const files::Info& info) {
+            if (info.isFile)
+                contents[path.lexically_relative(voices / "speaker-diarization").string()] =
+                    files::read(path);
+            return files::Walk::into;
+        });
+        server.add(repository, contents);
+    }
+    void install() { files::copy(voices / "speaker-diarization", folder); }
+};
+
+TEST_F(DiarizerFiles, ArriveByThemselvesAndHearAnAudioFile) {
+    publish();
+    OfflineDiarizerManager manager;
+    manager.prepareModels(root.path());
+    EXPECT_EQ(transfers(), 17u);
+    const auto result = manager.process(voices / "meetings" / "meeting1.flac");
+    EXPECT_GT(result.segments.size(), 1u);
+    EXPECT_GT(result.timings->audioLoadingSeconds, 0);
+    EXPECT_THROW(manager.process(root / "none.wav"), platform::Error);
+}
+
+TEST_F(DiarizerFiles, DamagedParametersAreFetchedAnew) {
+    publish();
+    install();
+    files::write(folder / "plda-parameters.json", "{");
+    OfflineDiarizerManager().prepareModels(root.path());
+    EXPECT_TRUE(logged("Fallback download + compile completed in"));
+    EXPECT_EQ(files::read(folder / "plda-parameters.json"),
+              files::read(voices / "speaker-diarization/plda-parameters.json"));
+}
+
+TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
+    const std::string list = std::string("/api/models/") + repository + "/tree/main";
+    const auto expectKept = [&](const char* what, std::size_t requests) {
+        const std::size_t before = server.hub.requests().size();
+        EXPECT_THROW(OfflineDiarizerManager().prepareModels(root.path()), platform::Error) << what;
+        EXPECT_TRUE(files::exists(folder / "Segmentation.mlmodelc/model.mil")) << what;
+        EXPECT_EQ(server.hub.requests().size() - before, requests) << what;
+    };
+    install();
+    files::remove(folder / "FBank.mlmodelc");
+    server.hub.on(list, {.withoutHead = true});
+    expectKept("the connection is lost", 1);
+    server.hub.on(list, {.body = "[{\"type\":"});
+    expectKept("the hub's answer is cut", 1);
+    {
+        const platform::Cancellation cancellation;
+        cancellation.cancel();
+        const platform::CancellationScope scope(cancellation);
+        expectKept("cancelled", 0);
+    }
+    ModelHub::setOfflineMode(true);
+    expectKept("offline", 0);
+    files::copy(voices / "speaker-diarization/FBank.mlmodelc", folder / "FBank.mlmodelc");
+    files::write(folder / "plda-parameters.json", "{");
+    expectKept("offline, damaged", 0);
+    ModelHub::setOfflineMode(false);
+}

@@ -190,8 +190,9 @@ void complete(const Finish& finish, float* result, std::int64_t rows, std::int64
 void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
               float* result, std::int64_t resultStep, const Finish& finish) {
     if (rows == 0 || columns == 0) return;
-    // Parts large enough to be worth preparing, and enough of them that no thread waits long for the last.
-    constexpr std::int64_t worthAPart = 1 << 18;
+    // Parts large enough to be worth preparing, and enough of them that no thread waits long for the last. A
+    // vector makes the whole matrix pass through the core once, which takes longer than the multiplications.
+    const std::int64_t worthAPart = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;
     const std::int64_t wanted = std::min<std::int64_t>(
         rows * columns * std::max<std::int64_t>(depth, 1) / worthAPart, 4 * coresInUse());
     std::int64_t rowParts = 1, columnParts = 1;

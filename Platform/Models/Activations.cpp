@@ -79,9 +79,13 @@ Kernel softmax(Call& call) {
             });
             return;
         }
-        parallelFor(outer, count * inner * 10, [&](std::int64_t first, std::int64_t last) {
-            for (std::int64_t i = first; i < last; ++i)
-                softmaxColumns(from + i * count * inner, to + i * count * inner, count, inner, inner);
+        constexpr std::int64_t width = 64;
+        const std::int64_t blocks = (inner + width - 1) / width;
+        parallelFor(outer * blocks, count * width * 10, [&](std::int64_t first, std::int64_t last) {
+            for (std::int64_t i = first; i < last; ++i) {
+                const std::int64_t column = i % blocks * width, offset = i / blocks * count * inner + column;
+                softmaxColumns(from + offset, to + offset, count, inner, std::min(width, inner - column));
+            }
         });
     };
     return kernel;

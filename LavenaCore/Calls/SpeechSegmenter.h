@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -43,15 +44,15 @@ public:
     /// As if so many zeros had been fed, but at no cost and without an effect on the noise.
     std::vector<Utterance> advanceSilence(std::int64_t count);
     /// Ends the stream: returns the open utterance, if it has speech enough. May be fed again.
-    std::vector<Utterance> flush();
+    std::optional<Utterance> flush();
 
     /// Root of the mean square; 0 for no samples.
     static float rms(std::span<const float> samples);
 
 private:
-    void process(std::span<const float> samples, bool adaptNoise, std::vector<Utterance>& completed);
-    void processFrame(std::span<const float> frame, bool adaptNoise, std::vector<Utterance>& completed);
-    void close(std::vector<Utterance>& completed);
+    std::vector<Utterance> process(std::span<const float> samples, bool adaptNoise);
+    std::optional<Utterance> processFrame(std::span<const float> frame, bool adaptNoise);
+    std::optional<Utterance> close();
 
     Config config_;
     std::size_t frameSize_;

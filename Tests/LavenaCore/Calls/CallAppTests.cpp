@@ -1,0 +1,59 @@
+#include "LavenaCore/Calls/AudioClientActivity.h"
+#include "LavenaCore/Calls/CallApp.h"
+#include "LavenaCore/Calls/CallAppDiscovery.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+using Text = std::optional<std::string>;
+
+TEST(CallAppTests, FindsTheAppKeyOfAProcess) {
+    const struct {
+        std::string bundleID;
+        Text appBundleID, key;
+    } cases[] = {
+        {"us.zoom.xos", {}, "zoom"},
+        {"US.ZOOM.XOS.helper", {}, "zoom"},
+        {"com.microsoft.teams2", {}, "teams"},
+        {"com.microsoft.teamsters", {}, {}},
+        {"com.apple.safari", {}, "browser"},
+        {"", {}, {}},
+        {"", "", {}},
+        {"ZoomLauncher", "us.zoom.xos", "zoom"},
+        {"recorder", "org.gnome.SoundRecorder", "org.gnome.SoundRecorder"},
+        {"x", "com.Apple.Voice", {}},
+        {"x", "local.lavena.Lavena", {}},
+    };
+    for (const auto& [bundleID, appBundleID, key] : cases)
+        EXPECT_EQ(CallApp::key({bundleID, appBundleID, {}, {}, true, false}), key)
+            << bundleID << " in " << appBundleID.value_or("none");
+}
+
+TEST(CallAppTests, DiscoversAtTheSecondLookInARow) {
+    const auto app = [](const char* id, Text name, bool input = true) {
+        return AudioClientActivity{"", id, std::move(name), {}, input, true};
+    };
+    const auto talk = app("org.example.Talk", "Talk"), notes = app("org.example.Notes", {});
+    CallAppDiscovery discovery;
+    const std::vector<AudioClientActivity> all{talk,
+                                               notes,
+                                               app("us.zoom.xos", "Zoom"),
+                                               app("org.example.Known", "Known"),
+                                               app("org.example.Player", "Player", false),
+                                               app("org.example.Talk", "Talk again")};
+    const std::set<std::string> known{"org.example.Known"};
+    EXPECT_THAT(discovery.update(all, known), IsEmpty());
+    EXPECT_THAT(discovery.update(all, known),
+                ElementsAre(DiscoveredApp{"org.example.Notes", "org.example.Notes"},
+                            DiscoveredApp{"org.example.Talk", "Talk again"}));
+    EXPECT_THAT(discovery.update({notes}, known),
+                ElementsAre(DiscoveredApp{"org.example.Notes", "org.example.Notes"}));
+    EXPECT_THAT(discovery.update({talk}, known), IsEmpty());
+}
+
+} // namespace

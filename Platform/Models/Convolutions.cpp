@@ -58,9 +58,12 @@ Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
         call.refuse("its settings don't fit its input");
     geometry.inputChannels = shape[1] / geometry.groups;
     isLower = padType == "same_lower";
+    // So large that no real model comes near, so small that no size computed from them overflows.
+    constexpr std::int64_t most = 1 << 24;
     for (std::size_t i = 0; i < rank; ++i) {
         const std::size_t dimension = 3 - rank + i;
-        if (strides[i] < 1 || dilations[i] < 1 || pads[2 * i] < 0 || pads[2 * i + 1] < 0 || weight[i + 2] < 1)
+        if (std::max({strides[i], dilations[i], pads[2 * i], pads[2 * i + 1]}) > most || strides[i] < 1 ||
+            dilations[i] < 1 || pads[2 * i] < 0 || pads[2 * i + 1] < 0 || weight[i + 2] < 1)
             call.refuse("its settings don't fit its input");
         geometry.input[dimension] = shape[i + 2];
         geometry.kernel[dimension] = weight[i + 2];
@@ -78,11 +81,16 @@ Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
     return result;
 }
 
+std::size_t bytesFor(std::int64_t rows, std::int64_t columns) {
+    return static_cast<std::size_t>(TensorType{Kind::real, {rows, columns}}.count()) * sizeof(float);
+}
+
 void finishShape(Convolution& convolution) {
     const std::size_t rank = convolution.x.type.shape.size() - 2;
     const Geometry& geometry = convolution.geometry;
     convolution.resultShape = {geometry.batch, geometry.outputChannels * geometry.groups};
     for (std::size_t i = 3 - rank; i < 3; ++i) convolution.resultShape.push_back(geometry.output[i]);
+    (void)TensorType{Kind::real, convolution.resultShape}.count(); // refuses what is impossibly large
 }
 
 std::int64_t kernelExtent(const Geometry& geometry, std::size_t dimension) {
@@ -220,7 +228,7 @@ Kernel prepareConv(Call& call) {
         };
         return kernel;
     }
-    if (!geometry.isPointwise()) kernel.scratchBytes = static_cast<std::size_t>(depth * size) * sizeof(float);
+    if (!geometry.isPointwise()) kernel.scratchBytes = bytesFor(depth, size);
     kernel.run = [=](const Run& run) {
         for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
             const std::int64_t group = part % geometry.groups;
@@ -274,7 +282,7 @@ Kernel prepareConvTranspose(Call& call) {
                        size = geometry.outputSize();
     Kernel kernel;
     kernel.results = {{Kind::real, convolution.resultShape}};
-    kernel.scratchBytes = static_cast<std::size_t>(rows * columns) * sizeof(float);
+    kernel.scratchBytes = bytesFor(rows, columns);
     kernel.run = [=](const Run& run) {
         for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
             const std::int64_t group = part % geometry.groups;

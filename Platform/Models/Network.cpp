@@ -8,6 +8,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <new>
 #include <optional>
 #include <system_error>
 #include <tuple>
@@ -294,17 +295,24 @@ private:
     }
 
     std::shared_ptr<Prepared> planFor(const std::vector<Shape>& shapes) const {
+        if (auto known = knownPlan(shapes)) return known;
+        // Others go on with the plans there are while a new one is made.
+        std::vector<TensorType> types;
+        for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({inputs_[i].kind, shapes[i]});
+        auto made = std::make_shared<Prepared>(shapes, *function_, types, folder_->constants());
+        if (auto known = knownPlan(shapes)) return known;
+        const std::lock_guard lock(mutex_);
+        plans_.push_front(std::move(made));
+        if (plans_.size() > mostPlans) plans_.pop_back();
+        return plans_.front();
+    }
+
+    std::shared_ptr<Prepared> knownPlan(const std::vector<Shape>& shapes) const {
         const std::lock_guard lock(mutex_);
         const auto found = std::find_if(plans_.begin(), plans_.end(),
                                         [&](const auto& candidate) { return candidate->shapes == shapes; });
-        if (found != plans_.end()) {
-            plans_.splice(plans_.begin(), plans_, found);
-            return plans_.front();
-        }
-        std::vector<TensorType> types;
-        for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({inputs_[i].kind, shapes[i]});
-        plans_.push_front(std::make_shared<Prepared>(shapes, *function_, types, folder_->constants()));
-        if (plans_.size() > mostPlans) plans_.pop_back();
+        if (found == plans_.end()) return nullptr;
+        plans_.splice(plans_.begin(), plans_, found);
         return plans_.front();
     }
 
@@ -323,7 +331,11 @@ private:
 
 std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& folder,
                                           const MLModelConfiguration& configuration) {
-    return std::make_shared<NetworkBody>(openFolder(folder), configuration);
+    try {
+        return std::make_shared<NetworkBody>(openFolder(folder), configuration);
+    } catch (const std::bad_alloc&) {
+        throw MLModelError(Reason::unsupported, "The model needs more memory than there is.");
+    }
 }
 
 std::vector<std::string> functionNames(const std::filesystem::path& folder) {

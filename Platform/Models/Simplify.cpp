@@ -1,5 +1,7 @@
 #include "Platform/Models/Simplify.h"
 
+#include "Platform/Models/Float16.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -40,6 +42,27 @@ std::shared_ptr<const Constant> sameNumbers(const Operation& operation, const Fu
     return nullptr;
 }
 
+// Unpacked weights that the program declares in half precision are kept in it: that halves what a model
+// takes.
+std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declared) {
+    auto constant = std::make_shared<Constant>();
+    constant->shape = tensor.type.shape;
+    const auto count = static_cast<std::size_t>(tensor.type.count());
+    constexpr std::size_t worthIt = 4096;
+    if (declared == ElementType::fp16 && tensor.type.kind == Kind::real && count >= worthIt) {
+        const std::shared_ptr<Float16[]> halves(new Float16[count]);
+        convert(tensor.reals(), halves.get(), count);
+        constant->element = ElementType::fp16;
+        constant->byteCount = count * sizeof(Float16);
+        constant->data = {halves, reinterpret_cast<const std::byte*>(halves.get())};
+    } else {
+        constant->element = tensor.type.kind == Kind::real ? ElementType::fp32 : ElementType::int32;
+        constant->byteCount = count * 4;
+        constant->data = std::static_pointer_cast<const std::byte>(tensor.memory);
+    }
+    return constant;
+}
+
 } // namespace
 
 void foldConstants(Function& function, DerivedConstants& constants) {
@@ -56,13 +79,8 @@ void foldConstants(Function& function, DerivedConstants& constants) {
         }
         const auto results = evaluate(operation, knowledge);
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
-            auto constant = std::make_shared<Constant>();
-            const TensorType& type = results[i].type;
-            constant->element = type.kind == Kind::real ? ElementType::fp32 : ElementType::int32;
-            constant->shape = type.shape;
-            constant->byteCount = static_cast<std::size_t>(type.count()) * 4;
-            constant->data = std::static_pointer_cast<const std::byte>(results[i].memory);
-            function.values[operation.results[i]].constant = std::move(constant);
+            Value& value = function.values[operation.results[i]];
+            value.constant = stored(results[i], value.type.element);
         }
         return true;
     });

@@ -26,29 +26,38 @@ using namespace TextUtilities;
 
 namespace {
 
-/// Tells the caller how a window goes on, from a thread of its own: a slow caller delays nothing, and hears
-/// everything in order. Its 'no' reaches the decoder as the window's flag.
+/// Tells the caller how a window goes on, from a thread of its own: neither a slow caller nor the work of
+/// putting it into words delays the decoder, and all is told in order. The caller's 'no' reaches the decoder
+/// as the window's flag.
 class ProgressReporter {
 public:
-    /// An answer counts only once there are more tokens than the forced ones.
-    ProgressReporter(const TranscriptionCallback& callback, std::size_t forcedTokens,
+    ProgressReporter(const TranscriptionCallback& callback, const DecodingOptions& options,
+                     std::size_t forcedTokens, const std::shared_ptr<const WhisperTokenizer>& tokenizer,
                      const tensyl::EarlyStopActor& flags)
         : isNeeded(callback != nullptr), flags_(flags) {
         if (!isNeeded) return;
-        const auto report = [callback, forcedTokens, flags = flags_, id = id_, reports = reports_]() mutable {
-            while (const auto progress = reports.next()) {
-                if (callback(*progress).value_or(true) || progress->tokens.size() <= forcedTokens) continue;
+        const auto tell = [=, skipsSpecialTokens = options.skipSpecialTokens, flags = flags_, id = id_,
+                           reports = reports_]() mutable {
+            while (auto progress = reports.next()) {
+                const std::vector<int>& tokens = progress->tokens;
+                progress->text = tokenizer->decode(
+                    skipsSpecialTokens ? textTokens(tokens, tokenizer->specialTokens().specialTokenBegin)
+                                       : tokens);
+                progress->compressionRatio = compressionRatio(tokens);
+                // While the prompt is fed there is nothing to stop.
+                if (callback(*progress).value_or(true) || tokens.size() <= forcedTokens) continue;
                 Logging::debug("Early stopping");
                 flags.set(true, id);
             }
             flags.remove(id);
         };
         // The end of the transcription is no reason to keep its last words from the caller.
-        platform::Task<>(report, platform::Cancellation());
+        platform::Task<>(tell, platform::Cancellation());
     }
     ProgressReporter(const ProgressReporter&) = delete;
     ~ProgressReporter() { reports_.finish(); }
 
+    /// `progress` still lacks its text and compression ratio.
     void report(TranscriptionProgress progress) { reports_.push(std::move(progress)); }
     bool isToldToStop() const { return isNeeded && flags_.get(id_); }
 
@@ -196,7 +205,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
     std::vector<float> logProbs(tokens.size(), 0.0f);
     const std::int64_t promptLength = std::ssize(tokens);
     const auto filters = createLogitsFilters(options, static_cast<int>(promptLength), *tokenizer);
-    ProgressReporter reporter(callback, tokens.size(), earlyStopActor_);
+    ProgressReporter reporter(callback, options, tokens.size(), tokenizer, earlyStopActor_);
 
     // One place is left for the end token.
     const std::int64_t mostTokens =
@@ -282,13 +291,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         if (position == 0) timings.firstTokenTime = lastMark;
         if (reporter.isNeeded) {
             measureLoop();
-            reporter.report({.timings = timings,
-                             .text = tokenizer->decode(options.skipSpecialTokens
-                                                           ? textTokens(tokens, special.specialTokenBegin)
-                                                           : tokens),
-                             .tokens = tokens,
-                             .avgLogprob = mean(logProbs),
-                             .compressionRatio = compressionRatio(tokens)});
+            reporter.report({.timings = timings, .tokens = tokens, .avgLogprob = mean(logProbs)});
             if (reporter.isToldToStop()) break;
         }
     }

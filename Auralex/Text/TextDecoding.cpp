@@ -39,12 +39,13 @@ void insertColumns(const MLMultiArray& cache, const MLMultiArray& slice, std::in
     const auto& from = slice.shape();
     requireThat(to.size() == 4 && from.size() == 4 && to[1] == from[1] && at >= 0 && at + from[3] <= to[3],
                 "The model's keys and values don't fit into the cache");
-    Float16* const target = cache.data<Float16>() + at * cache.strides()[3];
-    const Float16* const source = slice.data<Float16>();
-    for (std::int64_t channel = 0; channel < from[1]; ++channel)
-        for (std::int64_t i = 0; i < from[3]; ++i)
-            target[channel * cache.strides()[1] + i * cache.strides()[3]] =
-                source[channel * slice.strides()[1] + i * slice.strides()[3]];
+    const std::int64_t targetStep = cache.strides()[1], sourceStep = slice.strides()[1];
+    for (std::int64_t i = 0; i < from[3]; ++i) {
+        Float16* const target = cache.data<Float16>() + (at + i) * cache.strides()[3];
+        const Float16* const source = slice.data<Float16>() + i * slice.strides()[3];
+        for (std::int64_t channel = 0; channel < from[1]; ++channel)
+            target[channel * targetStep] = source[channel * sourceStep];
+    }
 }
 
 } // namespace
@@ -119,8 +120,9 @@ void TextDecoding::updateAlignmentWeights(const MLMultiArray& alignmentTensor,
                 "The model's alignment weights don't fit");
     Float16* const target = alignmentTensor.data<Float16>() + row * alignmentTensor.strides()[0];
     const Float16* const source = alignmentSlice.data<Float16>();
+    const std::int64_t targetStep = alignmentTensor.strides()[1], sourceStep = alignmentSlice.strides()[1];
     for (std::int64_t frame = 0; frame < shape[1]; ++frame)
-        target[frame * alignmentTensor.strides()[1]] = source[frame * alignmentSlice.strides()[1]];
+        target[frame * targetStep] = source[frame * sourceStep];
 }
 
 } // namespace auralex

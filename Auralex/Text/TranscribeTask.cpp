@@ -1,5 +1,6 @@
 #include "Auralex/Text/TranscribeTask.h"
 
+#include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/Constants.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Auralex/Text/GreedyTokenSampler.h"
@@ -66,7 +67,7 @@ TranscribeTask::TranscribeTask(
     std::shared_ptr<TextDecoding> textDecoder, std::shared_ptr<const WhisperTokenizer> tokenizer)
     : timings(currentTimings),
       progress(givenProgress ? *givenProgress : platform::Progress()),
-      audioProcessor_(std::move(audioProcessor)),
+      audioProcessor_(audioProcessor ? std::move(audioProcessor) : std::make_shared<AudioProcessor>()),
       audioEncoder_(std::move(audioEncoder)),
       featureExtractor_(std::move(featureExtractor)),
       segmentSeeker_(std::move(segmentSeeker)),

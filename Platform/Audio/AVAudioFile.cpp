@@ -119,7 +119,7 @@ private:
             const int status = avcodec_receive_frame(codec_.get(), frame_.get());
             if (status >= 0) return true;
             if (status == AVERROR_EOF) return false;
-            if (status == AVERROR(EAGAIN)) sendPacket();
+            sendPacket();
         }
     }
 

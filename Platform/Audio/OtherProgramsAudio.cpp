@@ -11,6 +11,7 @@
 #include <map>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 namespace platform {
 
@@ -43,18 +44,17 @@ public:
     void addTo(float* mix) {
         const bool growing = !recorded_.empty();
         convert();
-        // Half a buffer in hand bridges the rhythm of the pieces. A sound shorter than that waits until it is
-        // over.
-        if (!playing_ && growing && waiting_.size() < bufferFrames * 3 / 2) return;
+        // A buffer in hand bridges late pieces. A sound shorter than that waits until it is over.
+        if (!playing_ && growing && waiting_.size() < 2 * bufferFrames) return;
         const auto count = std::min(waiting_.size(), bufferFrames);
         for (std::size_t frame = 0; frame < count; ++frame) mix[frame] += waiting_[frame];
         playing_ = count == bufferFrames;
 
-        // The difference between the clocks is left out or said twice frame by frame, which nobody hears.
+        // The clocks' difference is left out or said twice frame by frame, which nobody hears.
         auto used = static_cast<std::ptrdiff_t>(count);
-        const auto left = waiting_.size() - count;
-        if (left > 2 * bufferFrames) ++used;
-        if (playing_ && growing && left < bufferFrames / 4) --used;
+        const auto inHand = waiting_.size() - count;
+        if (inHand > 2 * bufferFrames) ++used;
+        if (playing_ && growing && inHand < bufferFrames / 2) --used;
         waiting_.erase(waiting_.begin(), waiting_.begin() + used);
     }
 
@@ -101,12 +101,7 @@ struct OtherProgramsAudio::Capture {
         AVAudioPCMBuffer mix(AVAudioFormat::standard(16000, 1), bufferFrames);
         mix.setFrameLength(bufferFrames);
         for (auto next = std::chrono::steady_clock::now();; next += std::chrono::milliseconds(100)) {
-            for (std::unique_lock lock(mutex); wake.wait_until(lock, stop, next, [this] { return changed; });
-                 lock.lock()) {
-                changed = false;
-                lock.unlock();
-                follow();
-            }
+            while (hasChangedBefore(next, stop)) follow();
             if (stop.stop_requested()) return;
             if (!server.isConnected()) {
                 onError(std::make_exception_ptr(
@@ -116,6 +111,13 @@ struct OtherProgramsAudio::Capture {
             fill(mix.floatChannelData(0));
             onBuffer(mix);
         }
+    }
+
+    /// Waits for a change in what the programs play; false when the time is over or the capture is to stop.
+    bool hasChangedBefore(std::chrono::steady_clock::time_point time, const std::stop_token& stop) {
+        std::unique_lock lock(mutex);
+        wake.wait_until(lock, stop, time, [this] { return changed; });
+        return std::exchange(changed, false);
     }
 
     /// Takes up what programs have begun to play, or play elsewhere now: the server ends a recording whose

@@ -10,6 +10,7 @@
 namespace platform {
 
 SoundServer::SoundServer() : loop_(pa_threaded_mainloop_new()) {
+    if (!loop_) throw AudioError(AudioError::Case::serverUnavailable, "The sound server cannot be reached.");
     context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "Lavena");
     pa_context_set_state_callback(
         context_, [](pa_context*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);

@@ -85,8 +85,8 @@ private:
     std::function<void()> onChange_;
 };
 
-/// A running recording, as 32-bit floats, channels interleaved. All of it under the server's lock, which its
-/// creation must not wait for: it wakes the server's waiters when it begins, has new samples or ends.
+/// A running recording, as 32-bit floats, channels interleaved. Made, used and destroyed under the server's
+/// lock. It calls wake() when it begins, has new samples or ends.
 class SoundStream {
 public:
     struct Source {

@@ -16,9 +16,8 @@ public:
         noInputDevice,
         noDisplay, ///< the other programs' sound cannot be had
     };
-    /// `reason` is the underlying failure; empty for the last three.
-    explicit AudioCaptureError(Case kind, const std::string& reason = "")
-        : Error(reason.empty() ? defaultText(kind) : reason), kind(kind), reason(reason) {}
+    /// `reason` is the underlying failure; the last three have none.
+    explicit AudioCaptureError(Case kind, const std::string& reason = "");
 
     Case kind;
     std::string reason;
@@ -26,9 +25,6 @@ public:
     bool operator==(const AudioCaptureError& other) const {
         return kind == other.kind && reason == other.reason;
     }
-
-private:
-    static const char* defaultText(Case kind);
 };
 
 } // namespace lavena

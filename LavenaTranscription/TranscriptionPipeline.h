@@ -61,15 +61,13 @@ private:
         Utterance utterance;
     };
 
-    double meetingSeconds() const;
+    double meetingSeconds() const; ///< now
     void ingest(std::span<const float> samples, Speaker speaker);
-    void enqueue(Item item);
+    void enqueue(std::vector<Utterance> utterances, Speaker speaker);
     void changeBacklog(std::int64_t difference);
-    void runWorker();
     void recognise(const Item& item);
     void accept(TranscribedUtterance utterance);
     void persist(const std::vector<TranscribedUtterance>& utterances);
-    void releaseHeld();
 
     const std::shared_ptr<TranscriptStore> store_;
     const std::int64_t meetingId_;

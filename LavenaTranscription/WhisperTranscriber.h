@@ -8,6 +8,8 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <utility>
+#include <vector>
 
 namespace auralex {
 class Auralex;
@@ -45,8 +47,7 @@ public:
     };
     using PhaseCallback = std::function<void(Phase)>;
 
-    explicit WhisperTranscriber(Settings settings);
-    ~WhisperTranscriber() override;
+    explicit WhisperTranscriber(Settings settings) : settings_(std::move(settings)) {}
 
     Settings settings() const;
     /// Takes effect with the next request. The loaded model stays unless another one was chosen.
@@ -63,13 +64,15 @@ public:
     RecognisedSpeech transcribeWords(std::span<const float> samples) override;
 
 private:
-    struct Engine;
-    std::shared_ptr<Engine> preparedEngine(const PhaseCallback& onPhase);
+    std::shared_ptr<auralex::Auralex> engine(const PhaseCallback& onPhase);
+    RecognisedSpeech recognise(std::span<const float> samples, bool withWords);
 
     mutable std::mutex mutex_;
-    std::condition_variable changed_;
+    std::condition_variable loaded_;
     Settings settings_;
-    std::shared_ptr<Engine> engine_;
+    std::vector<Settings> loading_; ///< what is being fetched or loaded, each model once
+    std::shared_ptr<auralex::Auralex> engine_;
+    std::optional<std::vector<int>> promptTokens_; ///< once needed
 };
 
 } // namespace lavena

@@ -1,0 +1,59 @@
+#include "LavenaAudio/AudioActivityMonitor.h"
+
+#include "Platform/Audio/Applications.h"
+#include "Platform/Audio/AudioProcesses.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <map>
+#include <mutex>
+#include <utility>
+
+namespace lavena {
+
+using platform::Application;
+
+namespace {
+
+/// Without the marks that steer how a text is laid out.
+std::string displayName(const Application& application) {
+    std::u32string name = platform::utf8::codePoints(application.name);
+    std::erase_if(name, [](char32_t codePoint) {
+        return platform::codepoints::category(codePoint) == platform::codepoints::Category::format;
+    });
+    const std::string text = platform::utf8::fromCodePoints(name);
+    const auto trimmed = platform::text::trimmed(text, platform::text::Space::blanks);
+    return trimmed.empty() ? application.identifier : std::string(trimmed);
+}
+
+} // namespace
+
+std::vector<AudioClientActivity> AudioActivityMonitor::snapshot() {
+    // Finding a process's application reads many files, so each process is looked up once while it is there.
+    using Applications = std::map<std::int32_t, std::optional<Application>>;
+    static std::mutex mutex;
+    static Applications known;
+
+    std::lock_guard lock(mutex);
+    Applications present;
+    std::vector<AudioClientActivity> activities;
+    for (const platform::AudioProcess& process : platform::audioProcesses()) {
+        AudioClientActivity activity{process.identifier, {}, {}, process.pid, process.input, process.output};
+        if (process.pid) {
+            const auto found = known.find(*process.pid);
+            const auto application =
+                found != known.end() ? found->second : platform::applicationOfProcess(*process.pid);
+            if (application) {
+                activity.appBundleID = application->identifier;
+                activity.appName = displayName(*application);
+            }
+            present.emplace(*process.pid, application);
+        }
+        activities.push_back(std::move(activity));
+    }
+    known = std::move(present);
+    return activities;
+}
+
+} // namespace lavena

@@ -1,0 +1,77 @@
+#include "LavenaAudio/MicrophoneCapture.h"
+
+#include "LavenaAudio/AudioCaptureError.h"
+#include "LavenaAudio/PCMConverter.h"
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/Audio/AudioError.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace lavena {
+
+using platform::AudioError;
+using platform::AVAudioPCMBuffer;
+
+namespace {
+
+/// An array of microphones hears the voice in few of its channels, so their average is quiet.
+void amplify(std::vector<float>& samples) {
+    for (float& sample : samples) sample = std::clamp(sample * 16, -1.0f, 1.0f);
+}
+
+} // namespace
+
+void MicrophoneCapture::start() {
+    // Outside the lock, which its handler takes and its destructor waits for.
+    auto observer = std::make_unique<platform::MicrophoneObserver>([this] { recordAnew(); });
+    std::lock_guard lock(mutex_);
+    record();
+    observer_ = std::move(observer);
+}
+
+void MicrophoneCapture::stop() {
+    std::unique_ptr<platform::MicrophoneObserver> observer;
+    std::lock_guard lock(mutex_);
+    microphone_.stop();
+    observer = std::move(observer_);
+}
+
+/// Under the lock.
+void MicrophoneCapture::record() {
+    try {
+        microphone_.start(
+            [this, converter = std::make_shared<PCMConverter>()](const AVAudioPCMBuffer& buffer) {
+                std::vector<float> samples;
+                try {
+                    samples = converter->convert(buffer);
+                } catch (const AudioError&) {
+                    return; // a tenth of a second is lost, and the meeting goes on
+                }
+                if (buffer.format().channelCount > 2) amplify(samples);
+                if (!samples.empty()) onSamples(samples);
+            });
+    } catch (const AudioError& error) {
+        using Case = AudioCaptureError::Case;
+        if (error.kind == AudioError::Case::noInputDevice) throw AudioCaptureError(Case::noInputDevice);
+        throw AudioCaptureError(Case::engine, error.what());
+    }
+}
+
+void MicrophoneCapture::recordAnew() {
+    std::exception_ptr failure;
+    {
+        std::lock_guard lock(mutex_);
+        if (!observer_) return; // stopped meanwhile
+        try {
+            record();
+        } catch (const AudioCaptureError& error) {
+            failure = std::make_exception_ptr(
+                AudioCaptureError(AudioCaptureError::Case::deviceChangeFailed, error.what()));
+        }
+    }
+    if (failure) onError(failure);
+}
+
+} // namespace lavena

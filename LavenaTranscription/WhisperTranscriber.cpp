@@ -1,0 +1,186 @@
+#include "LavenaTranscription/WhisperTranscriber.h"
+
+#include "Auralex/Core/Auralex.h"
+#include "LavenaCore/Settings/ModelLocator.h"
+#include "LavenaCore/Storage/LavenaPaths.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+#include <exception>
+
+namespace lavena {
+
+using auralex::Auralex;
+using Settings = WhisperTranscriber::Settings;
+using LocalModel = Settings::LocalModel;
+using Phase = WhisperTranscriber::Phase;
+
+namespace {
+
+bool haveSameModel(const Settings& a, const Settings& b) {
+    return a.model == b.model && a.downloadBase == b.downloadBase && a.bundledBase == b.bundledBase;
+}
+
+LocalModel download(const Settings& settings, const WhisperTranscriber::PhaseCallback& onPhase) {
+    onPhase({Phase::Kind::downloading, 0});
+    const auto folder = Auralex::download(
+        settings.model, {.id = std::string(ModelLocator::repo), .downloadBase = settings.downloadBase},
+        [&](const platform::Progress& progress) {
+            onPhase({Phase::Kind::downloading, progress.fractionCompleted()});
+        });
+    return {folder, settings.downloadBase};
+}
+
+std::shared_ptr<Auralex> load(const LocalModel& model, const Settings& settings,
+                              const WhisperTranscriber::PhaseCallback& onPhase) {
+    onPhase({Phase::Kind::loading});
+    auralex::AuralexConfig config;
+    config.downloadBase = settings.downloadBase;
+    config.modelFolder = model.folder;
+    config.tokenizerFolder = ModelLocator::hasTokenizer(model.base) ? model.base : settings.downloadBase;
+    config.logLevel = tensyl::Logging::LogLevel::error;
+    config.prewarm = false;
+    config.load = true;
+    return std::make_shared<Auralex>(config);
+}
+
+std::shared_ptr<Auralex> makeEngine(const Settings& settings,
+                                    const WhisperTranscriber::PhaseCallback& onPhase) {
+    if (const auto local = settings.localModel()) {
+        try {
+            return load(*local, settings, onPhase);
+        } catch (const platform::CancellationError&) {
+            throw;
+        } catch (const platform::Error&) {
+            // A download that broke off looks like a model: the rest is fetched.
+            if (local->base != settings.downloadBase) throw;
+        }
+    }
+    return load(download(settings, onPhase), settings, onPhase);
+}
+
+} // namespace
+
+Settings::Settings() : downloadBase(ModelLocator::downloadBase(LavenaPaths::databasePath())) {}
+
+Settings::Settings(const LavenaSettings& settings, platform::Path base)
+    : model(settings.speechModel),
+      language(settings.whisperLanguage()),
+      vocabularyPrompt(settings.vocabularyPrompt()),
+      downloadBase(std::move(base)) {}
+
+std::optional<LocalModel> Settings::localModel() const {
+    if (const auto folder = ModelLocator::localFolder(model, downloadBase))
+        return LocalModel{*folder, downloadBase};
+    if (!bundledBase) return std::nullopt;
+    const auto folder = ModelLocator::localFolder(model, *bundledBase);
+    return folder ? std::optional(LocalModel{*folder, *bundledBase}) : std::nullopt;
+}
+
+Settings WhisperTranscriber::settings() const {
+    std::lock_guard lock(mutex_);
+    return settings_;
+}
+
+void WhisperTranscriber::update(const Settings& settings) {
+    std::shared_ptr<Auralex> unused; // let go after the lock
+    std::lock_guard lock(mutex_);
+    if (!haveSameModel(settings, settings_)) unused = std::move(engine_);
+    settings_ = settings;
+    promptTokens_.reset();
+}
+
+bool WhisperTranscriber::isReady() const {
+    std::lock_guard lock(mutex_);
+    return engine_ != nullptr;
+}
+
+void WhisperTranscriber::prepare(const PhaseCallback& onPhase) { engine(onPhase); }
+
+std::string WhisperTranscriber::transcribe(std::span<const float> samples) {
+    return recognise(samples, false).text;
+}
+
+RecognisedSpeech WhisperTranscriber::transcribeWords(std::span<const float> samples) {
+    return recognise(samples, true);
+}
+
+/// The engine with the chosen model, which is loaded if need be. Another one may be loaded beside it, when
+/// the user has changed his mind; the same one never twice.
+std::shared_ptr<Auralex> WhisperTranscriber::engine(const PhaseCallback& onPhase) {
+    const PhaseCallback report = onPhase ? onPhase : [](Phase) {};
+    const platform::CancellationHandler wake([this] {
+        std::lock_guard lock(mutex_);
+        loaded_.notify_all();
+    });
+    std::unique_lock lock(mutex_);
+    loaded_.wait(lock, [this] {
+        const bool isLoading = std::ranges::any_of(
+            loading_, [this](const Settings& other) { return haveSameModel(other, settings_); });
+        return engine_ || !isLoading || platform::isCancelled();
+    });
+    platform::checkCancellation();
+    std::shared_ptr<Auralex> engine = engine_;
+    if (!engine) {
+        const Settings wanted = settings_;
+        loading_.push_back(wanted);
+        lock.unlock();
+        std::exception_ptr failure;
+        try {
+            engine = makeEngine(wanted, report);
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        lock.lock();
+        std::erase(loading_, wanted);
+        loaded_.notify_all();
+        if (failure) std::rethrow_exception(failure);
+        if (haveSameModel(wanted, settings_)) engine_ = engine;
+    }
+    lock.unlock();
+    report({Phase::Kind::ready});
+    return engine;
+}
+
+RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples, bool withWords) {
+    const std::shared_ptr<Auralex> engine = this->engine({});
+    auralex::DecodingOptions options;
+    {
+        std::lock_guard lock(mutex_);
+        const auto tokenizer = engine->tokenizer();
+        if (!promptTokens_ && settings_.vocabularyPrompt && tokenizer) {
+            promptTokens_ = tokenizer->encode(" " + *settings_.vocabularyPrompt);
+            std::erase_if(*promptTokens_,
+                          [&](int token) { return token >= tokenizer->specialTokens().specialTokenBegin; });
+        }
+        options.promptTokens = promptTokens_;
+        options.language = settings_.language;
+    }
+    options.detectLanguage = !options.language;
+    options.skipSpecialTokens = true;
+    options.withoutTimestamps = !withWords;
+    options.wordTimestamps = withWords;
+
+    // The engine leaves the last second of any sound out, and so all of a short utterance.
+    constexpr std::size_t shortest = 17'600;
+    std::vector<float> padded;
+    if (samples.size() < shortest) {
+        padded.assign(samples.begin(), samples.end());
+        padded.resize(shortest);
+        samples = padded;
+    }
+
+    std::vector<std::string> texts;
+    RecognisedSpeech speech;
+    for (const auto& result : engine->transcribe(samples, options)) {
+        texts.push_back(result->text.get());
+        if (!withWords) continue;
+        for (const auto& word : result->allWords()) speech.words.push_back({word.word, word.start, word.end});
+    }
+    const std::string text = platform::text::joined(texts, " ");
+    speech.text = platform::text::trimmed(text, platform::text::Space::blanksAndBreaks);
+    return speech;
+}
+
+} // namespace lavena

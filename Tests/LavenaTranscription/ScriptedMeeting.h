@@ -1,0 +1,67 @@
+#pragma once
+
+#include "LavenaAudio/AudioSource.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "LavenaTranscription/SpeechTranscriber.h"
+#include "Platform/System/Files.h"
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+/// Delivers sound when told to.
+class HandedSource : public lavena::AudioSource {
+public:
+    explicit HandedSource(lavena::Speaker speaker, std::function<void()> onStart = {})
+        : speaker_(speaker), onStart_(std::move(onStart)) {}
+
+    lavena::Speaker speaker() const override { return speaker_; }
+    void start() override {
+        if (onStart_) onStart_();
+    }
+    void stop() override { stopped = true; }
+
+    void hand(std::span<const float> samples) {
+        for (std::size_t at = 0; at < samples.size(); at += 1600)
+            onSamples(samples.subspan(at, std::min<std::size_t>(1600, samples.size() - at)));
+    }
+    /// 1.2 s of sound and as much silence, which ends the utterance.
+    void say(float loudness = 0.1f) {
+        hand(std::vector<float>(19'200, loudness));
+        hand(std::vector<float>(19'200, 0));
+    }
+
+    std::atomic<bool> stopped = false;
+
+private:
+    lavena::Speaker speaker_;
+    std::function<void()> onStart_;
+};
+
+/// Gives what the script makes of the samples.
+class ScriptedTranscriber : public lavena::SpeechTranscriber {
+public:
+    using Script = std::function<lavena::RecognisedSpeech(std::span<const float>)>;
+    explicit ScriptedTranscriber(Script script) : script_(std::move(script)) {}
+
+    std::string transcribe(std::span<const float> samples) override { return script_(samples).text; }
+    lavena::RecognisedSpeech transcribeWords(std::span<const float> samples) override {
+        return script_(samples);
+    }
+
+private:
+    Script script_;
+};
+
+/// A database with one meeting, for the length of a test.
+struct MeetingDatabase {
+    explicit MeetingDatabase(platform::Date startedAt = platform::Date::now())
+        : startedAt(startedAt), meetingId(store->createMeeting("Call", startedAt).id) {}
+
+    const platform::TemporaryFolder folder;
+    const std::shared_ptr<lavena::TranscriptStore> store =
+        std::make_shared<lavena::TranscriptStore>(folder / "lavena.sqlite");
+    const platform::Date startedAt;
+    const std::int64_t meetingId;
+};

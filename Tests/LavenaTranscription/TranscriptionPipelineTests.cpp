@@ -1,0 +1,211 @@
+#include "LavenaTranscription/TranscriptionPipeline.h"
+
+#include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "Tests/LavenaTranscription/ScriptedMeeting.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+class TranscriptionPipelineTests : public testing::Test {
+protected:
+    std::unique_ptr<TranscriptionPipeline>
+    pipeline(ScriptedTranscriber::Script script, bool echoSuppression = false,
+             std::shared_ptr<SpeakerAudioBuffer> speakerAudio = nullptr) {
+        auto made = std::make_unique<TranscriptionPipeline>(
+            database.store, database.meetingId, database.startedAt,
+            std::make_shared<ScriptedTranscriber>(std::move(script)),
+            HallucinationFilter(HallucinationFilter::defaultPhrases()), echoSuppression,
+            std::move(speakerAudio));
+        made->onError = [this](const std::exception_ptr&) { ++errors; };
+        made->onBacklogChange = [this](std::int64_t now) { backlog = now; };
+        return made;
+    }
+    /// Without ids.
+    std::vector<std::string> stored() const {
+        std::vector<std::string> texts;
+        for (const Segment& segment : database.store->segments(database.meetingId))
+            texts.push_back(std::string(rawValue(segment.speaker)) + ": " + segment.text);
+        return texts;
+    }
+
+    MeetingDatabase database;
+    std::atomic<int> errors = 0;
+    std::atomic<std::int64_t> backlog = -1;
+};
+
+/// "loud" or "quiet"; a whisper can't be recognised.
+RecognisedSpeech loudness(std::span<const float> samples) {
+    const float loudest = *std::ranges::max_element(samples);
+    if (loudest < 0.05f) throw platform::Error("too quiet");
+    return {loudest > 0.5f ? "loud" : "quiet", {}};
+}
+
+TEST_F(TranscriptionPipelineTests, GoesOnAfterAnUtteranceThatIsNotRecognised) {
+    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto meeting = pipeline(loudness);
+    std::vector<std::string> heard;
+    meeting->onSegment = [&](const Segment& segment) { heard.push_back(segment.text); };
+    meeting->start({source});
+    for (const float level : {0.9f, 0.02f, 0.1f}) source->say(level);
+    source->hand(std::vector<float>(16'000, 0.8f)); // cut off by the end of the meeting
+    meeting->stop();
+    EXPECT_TRUE(source->stopped);
+    meeting->drain();
+    EXPECT_THAT(stored(), ElementsAre("others: loud", "others: quiet", "others: loud"));
+    EXPECT_THAT(heard, ElementsAre("loud", "quiet", "loud"));
+    EXPECT_EQ(errors, 1);
+    EXPECT_EQ(backlog, 0);
+
+    // Faster than the clock: times are places in the recording.
+    const auto segments = database.store->segments(database.meetingId);
+    EXPECT_DOUBLE_EQ(segments[1].start, 4.8 - 0.2);
+    EXPECT_DOUBLE_EQ(segments[1].end, 6 + 0.72);
+    EXPECT_DOUBLE_EQ(segments[2].end, 8.2);
+}
+
+TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
+    const auto speakerAudio = std::make_shared<SpeakerAudioBuffer>(60);
+    const auto others = std::make_shared<HandedSource>(Speaker::others);
+    const auto me = std::make_shared<HandedSource>(Speaker::me);
+    const auto meeting = pipeline(
+        [](std::span<const float> samples) {
+            RecognisedSpeech speech = loudness(samples);
+            if (speech.text == "loud") speech.words = {{" loud", 0.2, 1.2}};
+            return speech;
+        },
+        false, speakerAudio);
+    meeting->start({me, others});
+    others->say(0.9f);
+    others->say(0.9f);
+    others->say(0.1f);
+    me->say(0.9f);
+    meeting->stop();
+    meeting->drain();
+
+    const MeetingSpeakers speakers = database.store->speakers(database.meetingId);
+    const auto segments = database.store->segments(database.meetingId);
+    ASSERT_THAT(segments, SizeIs(4));
+    ASSERT_THAT(speakers.words, SizeIs(2)) << "not the user's, nor where the recogniser has none";
+    EXPECT_THAT(speakers.words.at(segments[1].id), ElementsAre(TimedWord{" loud", 2.2 + 0.2, 2.2 + 1.2}));
+    EXPECT_EQ(speakerAudio->storedSamples(), 6 * 19'200);
+    EXPECT_GT(speakerAudio->snapshot()->floats()[2 * 19'200], 0.8f);
+}
+
+TEST_F(TranscriptionPipelineTests, AMissingBeginningIsSilence) {
+    TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
+                                  std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),
+                                  false);
+    const auto source = std::make_shared<HandedSource>(Speaker::me);
+    meeting.start({source});
+    source->say();
+    source->say();
+    meeting.stop();
+    meeting.drain();
+    const auto segments = database.store->segments(database.meetingId);
+    ASSERT_THAT(segments, SizeIs(2));
+    EXPECT_GE(segments[0].start, 99.5);
+    EXPECT_LT(segments[0].start, 130) << "on a machine that stands still";
+    EXPECT_NEAR(segments[1].start - segments[0].start, 2.2, 0.04);
+}
+
+TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
+    const auto others = std::make_shared<HandedSource>(Speaker::others);
+    const auto me = std::make_shared<HandedSource>(Speaker::me);
+    const auto meeting = pipeline(loudness, true);
+    std::atomic<std::int64_t> suppressed = 0;
+    meeting->onEchoSuppressed = [&](std::int64_t count) { suppressed = count; };
+    meeting->start({me, others});
+    me->say(0.9f);
+    me->say(0.1f);
+    others->say(0.8f);
+    meeting->stop();
+    meeting->drain();
+    EXPECT_THAT(stored(), ElementsAre("others: loud", "me: quiet"));
+    EXPECT_EQ(suppressed, 1);
+}
+
+TEST_F(TranscriptionPipelineTests, DrainingWaitsForWordsThatAreJustBeingStored) {
+    const auto me = std::make_shared<HandedSource>(Speaker::me);
+    const auto meeting = pipeline(loudness, true);
+    std::atomic<bool> storing = false, isStored = false;
+    meeting->onSegment = [&](const Segment&) {
+        storing = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        isStored = true;
+    };
+    meeting->start({me});
+    me->say();
+    // Held for four seconds, then let go by the clock.
+    while (!storing) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    meeting->stop();
+    meeting->drain();
+    EXPECT_TRUE(isStored);
+    EXPECT_THAT(stored(), ElementsAre("me: quiet"));
+}
+
+TEST_F(TranscriptionPipelineTests, ASourceThatFailsToStartEndsTheMeeting) {
+    const auto good = std::make_shared<HandedSource>(Speaker::me);
+    const auto bad = std::make_shared<HandedSource>(Speaker::others, [&] {
+        good->say();
+        throw platform::Error("no sound");
+    });
+    const auto never = std::make_shared<HandedSource>(Speaker::others, [] { ADD_FAILURE(); });
+    const auto meeting = pipeline(loudness);
+    try {
+        meeting->start({good, bad, never});
+        ADD_FAILURE();
+    } catch (const platform::Error& error) {
+        EXPECT_STREQ(error.what(), "no sound");
+    }
+    EXPECT_TRUE(good->stopped);
+    EXPECT_THAT(stored(), ElementsAre("me: quiet"));
+    meeting->stop();
+    meeting->drain();
+}
+
+TEST_F(TranscriptionPipelineTests, OutlivesTheTaskThatStartedIt) {
+    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto meeting = pipeline(loudness);
+    const platform::Task<> starter([&] { meeting->start({source}); });
+    starter.wait();
+    starter.cancel();
+    source->say();
+    meeting->stop();
+    meeting->drain();
+    EXPECT_THAT(stored(), ElementsAre("others: quiet"));
+}
+
+TEST_F(TranscriptionPipelineTests, ReportsWhatCannotBeStored) {
+    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    TranscriptionPipeline meeting(
+        std::make_shared<TranscriptStore>(database.store->path(), true), database.meetingId,
+        database.startedAt, std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}), false);
+    meeting.onError = [this](const std::exception_ptr& error) {
+        ++errors;
+        EXPECT_THROW(std::rethrow_exception(error), StoreError);
+    };
+    std::vector<std::string> sourceErrors;
+    meeting.onSourceError = [&](Speaker speaker, const std::exception_ptr&) {
+        sourceErrors.emplace_back(rawValue(speaker));
+    };
+    meeting.start({source});
+    source->say();
+    source->onError(std::make_exception_ptr(platform::Error("gone")));
+    source->say();
+    meeting.stop();
+    source->onError(std::make_exception_ptr(platform::Error("gone")));
+    meeting.drain();
+    EXPECT_EQ(errors, 2);
+    EXPECT_THAT(sourceErrors, ElementsAre("others"));
+}
+
+} // namespace

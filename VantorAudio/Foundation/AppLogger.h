@@ -1,6 +1,7 @@
 #pragma once
 
-#include <compare>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -11,6 +12,10 @@ namespace vantor {
 class AppLogger {
 public:
     enum class Level { debug, info, notice, warning, error, fault };
+    /// Nothing outside 0 to 5.
+    static constexpr std::optional<Level> level(int rawValue) {
+        return rawValue >= 0 && rawValue <= int(Level::fault) ? std::optional(Level(rawValue)) : std::nullopt;
+    }
 
     /// For the whole process.
     struct Configuration {
@@ -43,6 +48,15 @@ private:
 
     std::string subsystem_;
     std::string category_;
+};
+
+/// Writes lines like those that the loggers mirror, one at a time. Any thread.
+class LogConsole {
+public:
+    void write(AppLogger::Level level, std::string_view category, std::string_view message);
+
+private:
+    std::mutex mutex_;
 };
 
 } // namespace vantor

@@ -1,0 +1,160 @@
+#include "VantorAudio/Foundation/AudioMelSpectrogram.h"
+
+#include "Platform/Compute/VectorMath.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+namespace vantor {
+namespace {
+
+/// Slaney's scale: even steps up to 1000 Hz, even ratios above.
+constexpr float hertzPerMel = 200.0f / 3, turningHertz = 1000, turningMel = turningHertz / hertzPerMel,
+                logStep = 0.068751775f;
+
+float melOf(float hertz) {
+    return hertz < turningHertz ? hertz / hertzPerMel : turningMel + std::log(hertz / turningHertz) / logStep;
+}
+
+float hertzOf(float mel) {
+    return mel < turningMel ? mel * hertzPerMel : turningHertz * std::exp((mel - turningMel) * logStep);
+}
+
+} // namespace
+
+AudioMelSpectrogram::AudioMelSpectrogram(Settings settings) : settings_(std::move(settings)) {
+    Settings& s = settings_;
+    if (s.nFFT < 1 || s.nMels < 1 || s.hopLength < 1 || s.winLength < 0 || s.winLength > s.nFFT)
+        throw std::invalid_argument("AudioMelSpectrogram: lengths");
+    s.padTo = std::max(s.padTo, 1);
+    if (s.window.empty()) s.window = createHannWindow(s.winLength, s.windowPeriodic);
+    if (s.window.size() != std::size_t(s.winLength))
+        throw std::invalid_argument("AudioMelSpectrogram: window");
+    const auto rows = std::size_t(s.nMels), bins = std::size_t(s.nFFT / 2 + 1);
+    filterbank_ = s.filterbank.empty()
+                      ? createMelFilterbank(s.nFFT, s.nMels, s.sampleRate, 0, float(s.sampleRate) / 2)
+                      : platform::Matrix<float>(rows, bins, std::move(s.filterbank));
+    s.filterbank.clear();
+
+    for (std::size_t row = 0; row < rows; ++row) {
+        const auto filter = filterbank_.row(row);
+        const auto isWeight = [](float weight) { return weight != 0; };
+        const auto first = std::find_if(filter.begin(), filter.end(), isWeight);
+        const auto last = std::find_if(filter.rbegin(), filter.rend(), isWeight).base();
+        bands_.push_back(first < last ? Band{std::size_t(first - filter.begin()), std::size_t(last - first)}
+                                      : Band{});
+    }
+    if (s.nFFT % 2 == 0) transform_.emplace(s.nFFT);
+    frame_.resize(std::size_t(s.nFFT));
+    power_.resize(bins);
+}
+
+std::vector<float> AudioMelSpectrogram::createHannWindow(int length, bool periodic) {
+    std::vector<float> window(std::size_t(std::max(length, 0)), 1);
+    const int steps = periodic ? length : length - 1;
+    for (int k = 0; steps > 0 && k < length; ++k)
+        window[std::size_t(k)] = 0.5f * (1 - std::cos(6.283185f * float(k) / float(steps)));
+    return window;
+}
+
+platform::Matrix<float> AudioMelSpectrogram::createMelFilterbank(int nFFT, int nMels, int sampleRate,
+                                                                 float fMin, float fMax) {
+    std::vector<float> edges;
+    const float lowest = melOf(fMin), span = melOf(fMax) - lowest;
+    for (int i = 0; i < nMels + 2; ++i) edges.push_back(hertzOf(lowest + span * float(i) / float(nMels + 1)));
+
+    platform::Matrix<float> filters(std::size_t(nMels), std::size_t(nFFT / 2 + 1));
+    for (std::size_t i = 0; i < filters.rows(); ++i) {
+        const float lower = edges[i], centre = edges[i + 1], upper = edges[i + 2], peak = 2 / (upper - lower);
+        for (std::size_t bin = 0; bin < filters.columns(); ++bin) {
+            const float hertz = float(sampleRate) * float(bin) / float(nFFT);
+            if (lower <= hertz && hertz < centre)
+                filters(i, bin) = peak * (hertz - lower) / (centre - lower);
+            else if (centre <= hertz && hertz <= upper)
+                filters(i, bin) = peak * (upper - hertz) / (upper - centre);
+        }
+    }
+    return filters;
+}
+
+void AudioMelSpectrogram::analyseFrame(float* mel, std::size_t step) {
+    if (transform_) transform_->powerSpectrum(frame_, power_);
+    const float floor = settings_.logFloor;
+    const bool adds = settings_.logFloorMode == LogFloorMode::additive;
+    for (std::size_t i = 0; i < bands_.size(); ++i) {
+        const Band band = bands_[i];
+        const float energy = platform::dotProduct(filterbank_.row(i).subspan(band.first, band.count),
+                                                  std::span<const float>(power_).subspan(band.first));
+        mel[i * step] = std::log(adds ? energy + floor : std::max(energy, floor));
+    }
+}
+
+platform::Matrix<float> AudioMelSpectrogram::compute(std::span<const float> audio) {
+    const std::int64_t samples = std::int64_t(audio.size()), hop = settings_.hopLength,
+                       window = settings_.winLength;
+    const std::int64_t frames = std::max<std::int64_t>((samples - window) / hop + 1, 0);
+    platform::Matrix<float> mel(std::size_t(settings_.nMels), std::size_t(frames));
+    for (std::int64_t t = 0; t < frames; ++t) {
+        std::fill(frame_.begin(), frame_.end(), 0.0f);
+        for (std::int64_t k = 0; k < std::min(window, samples - t * hop); ++k)
+            frame_[std::size_t(k)] = audio[std::size_t(t * hop + k)] * settings_.window[std::size_t(k)];
+        analyseFrame(mel.values().data() + t, std::size_t(frames));
+    }
+    return mel;
+}
+
+AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFlat(std::span<const float> audio,
+                                                           float lastAudioSample) {
+    return computeFrames(audio, lastAudioSample, PaddingMode::center, {}, false);
+}
+
+AudioMelSpectrogram::Flat
+AudioMelSpectrogram::computeFlatTransposed(std::span<const float> audio, float lastAudioSample,
+                                           PaddingMode paddingMode,
+                                           std::optional<std::int64_t> expectedFrameCount) {
+    return computeFrames(audio, lastAudioSample, paddingMode, expectedFrameCount, true);
+}
+
+AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const float> audio,
+                                                             float lastAudioSample, PaddingMode paddingMode,
+                                                             std::optional<std::int64_t> expectedFrameCount,
+                                                             bool frameByFrame) {
+    const Settings& s = settings_;
+    const std::int64_t samples = std::int64_t(audio.size()), hop = s.hopLength, window = s.winLength;
+    const std::int64_t padding = paddingMode == PaddingMode::center ? s.nFFT / 2 : 0;
+    const std::int64_t counted = paddingMode == PaddingMode::center
+                                     ? (samples + 2 * padding - window) / hop + 1
+                                     : std::max<std::int64_t>((samples - s.nFFT) / hop + 1, 0);
+    const std::int64_t frames = expectedFrameCount.value_or(counted);
+    const auto filters = std::size_t(s.nMels);
+    if (frames <= 0 || audio.empty()) return {std::vector<float>(filters)};
+
+    std::vector<float> emphasised(audio.begin(), audio.end());
+    if (s.preemph != 0) {
+        emphasised[0] -= s.preemph * lastAudioSample;
+        for (std::size_t i = 1; i < emphasised.size(); ++i) emphasised[i] -= s.preemph * audio[i - 1];
+    }
+
+    Flat result;
+    result.melLength = frames;
+    result.numFrames = (frames + s.padTo - 1) / s.padTo * s.padTo;
+    result.mel.resize(filters * std::size_t(result.numFrames));
+    const std::int64_t offset = (s.nFFT - window) / 2;
+    for (std::int64_t t = 0; t < frames; ++t) {
+        // Only the part of the window that lies over the sound, not over the padding, is more than zero.
+        const std::int64_t start = t * hop + offset - padding;
+        const std::int64_t first = std::clamp<std::int64_t>(-start, 0, window),
+                           end = std::clamp<std::int64_t>(samples - start, first, window);
+        std::fill(frame_.begin(), frame_.end(), 0.0f);
+        for (std::int64_t k = first; k < end; ++k)
+            frame_[std::size_t(offset + k)] = emphasised[std::size_t(start + k)] * s.window[std::size_t(k)];
+        if (frameByFrame)
+            analyseFrame(result.mel.data() + std::size_t(t) * filters, 1);
+        else
+            analyseFrame(result.mel.data() + t, std::size_t(result.numFrames));
+    }
+    return result;
+}
+
+} // namespace vantor

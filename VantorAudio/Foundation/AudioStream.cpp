@@ -1,0 +1,211 @@
+#include "VantorAudio/Foundation/AudioStream.h"
+
+#include "Platform/Tasks/Task.h"
+#include "Platform/Text/Numbers.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vantor {
+
+using Case = AudioStreamError::Case;
+
+namespace {
+
+const char* textOf(Case kind) {
+    switch (kind) {
+    case Case::bufferTooSmall:
+        return "The buffer is too small";
+    case Case::invalidChunkSkip:
+        return "Chunks must advance by at least one sample and at most their length";
+    case Case::invalidChunkDuration:
+        break;
+    }
+    return "Chunks must hold at least one sample";
+}
+
+/// At least `least` samples, or the error.
+std::int64_t samplesIn(double seconds, double sampleRate, std::int64_t least, Case otherwise) {
+    const auto count = platform::numbers::truncated(std::round(seconds * sampleRate));
+    if (!count || *count < least) throw AudioStreamError(otherwise);
+    return *count;
+}
+
+AudioStream::Settings withSkip(AudioStream::Settings settings) {
+    if (!settings.chunkSkip) settings.chunkSkip = settings.chunkDuration;
+    return settings;
+}
+
+} // namespace
+
+AudioStreamError::AudioStreamError(Case why) : Error(textOf(why)), kind(why) {}
+
+AudioStream::AudioStream(const Settings& settings)
+    : settings_(withSkip(settings)),
+      chunkSize_(samplesIn(settings_.chunkDuration, settings_.sampleRate, 1, Case::invalidChunkDuration)),
+      skipSize_(samplesIn(*settings_.chunkSkip, settings_.sampleRate, 1, Case::invalidChunkSkip)),
+      requiredSize_(chunkSize_),
+      bufferStartTime_(settings_.streamStartTime) {
+    if (skipSize_ > chunkSize_) throw AudioStreamError(Case::invalidChunkSkip);
+    const double capacity =
+        settings_.bufferCapacitySeconds.value_or(settings_.chunkDuration + *settings_.chunkSkip);
+    buffer_.resize(std::size_t(samplesIn(capacity, settings_.sampleRate, chunkSize_, Case::bufferTooSmall)));
+    switch (settings_.startupStrategy) {
+    case AudioStreamStartupStrategy::startSilent:
+        writeIndex_ = chunkSize_ - skipSize_;
+        bufferStartTime_ -= settings_.chunkDuration - *settings_.chunkSkip;
+        break;
+    case AudioStreamStartupStrategy::rampUpChunkSize:
+        requiredSize_ = skipSize_;
+        break;
+    case AudioStreamStartupStrategy::waitForFullChunk:
+        break;
+    }
+}
+
+void AudioStream::bind(Callback callback) {
+    std::lock_guard lock(mutex_);
+    callback_ = std::move(callback);
+}
+
+void AudioStream::bindDetached(Callback callback) {
+    bind([callback = std::move(callback)](const Chunk& chunk) {
+        platform::Task<>([=] { callback(chunk); }, platform::Cancellation());
+    });
+}
+
+void AudioStream::unbind() { bind({}); }
+
+void AudioStream::write(std::span<const float> samples, std::optional<double> endTime) {
+    if (samples.empty()) return;
+    {
+        std::lock_guard lock(mutex_);
+        append(samples, endTime);
+    }
+    while (true) {
+        const Callback callback = [&] {
+            std::lock_guard lock(mutex_);
+            return callback_;
+        }();
+        if (!callback) return;
+        const auto chunk = readChunkIfAvailable();
+        if (!chunk) return;
+        callback(*chunk);
+    }
+}
+
+void AudioStream::write(const platform::AVAudioPCMBuffer& buffer, std::optional<double> endTime) {
+    write(AudioConverter(settings_.sampleRate).resampleBuffer(buffer), endTime);
+}
+
+bool AudioStream::hasNewChunk() const {
+    std::lock_guard lock(mutex_);
+    return writeIndex_ >= requiredSize_;
+}
+
+std::optional<AudioStream::Chunk> AudioStream::readChunkIfAvailable() {
+    std::lock_guard lock(mutex_);
+    if (writeIndex_ < requiredSize_) return std::nullopt;
+    const bool skipsMissed = settings_.chunkingStrategy == AudioStreamChunkingStrategy::useMostRecent;
+    const std::int64_t start = skipsMissed ? writeIndex_ - requiredSize_ : 0;
+    Chunk chunk{{buffer_.begin() + start, buffer_.begin() + start + requiredSize_},
+                bufferStartTime_ + double(start) / settings_.sampleRate};
+    if (requiredSize_ < chunkSize_)
+        requiredSize_ = std::min(chunkSize_, requiredSize_ + skipSize_);
+    else
+        forgetOldest(skipsMissed ? writeIndex_ - (chunkSize_ - skipSize_) : skipSize_);
+    return chunk;
+}
+
+std::int64_t AudioStream::positionOf(double time) const {
+    constexpr double farthest = 1e15;
+    const double position = std::round(time * settings_.sampleRate);
+    return std::isnan(position) ? 0 : std::int64_t(std::clamp(position, -farthest, farthest));
+}
+
+void AudioStream::append(std::span<const float> samples, std::optional<double> endTime) {
+    const auto capacity = std::int64_t(buffer_.size()), count = std::int64_t(samples.size());
+    const std::int64_t keep =
+        settings_.chunkingStrategy == AudioStreamChunkingStrategy::useMostRecent ? requiredSize_ : capacity;
+    if (endTime) {
+        const std::int64_t gap = positionOf(*endTime) - (positionOf(bufferStartTime_) + writeIndex_ + count);
+        if (gap > 0) {
+            // The block itself must fit behind the silence.
+            const std::int64_t zeros = makeRoom(gap, capacity - count, keep - count);
+            std::fill_n(buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0), zeros, 0.0f);
+            writeIndex_ += zeros;
+        } else {
+            writeIndex_ += gap;
+            if (writeIndex_ < 0) {
+                bufferStartTime_ += double(writeIndex_) / settings_.sampleRate;
+                writeIndex_ = 0;
+            }
+        }
+    }
+    const std::int64_t added = makeRoom(count, capacity, keep);
+    std::copy(samples.end() - added, samples.end(), buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0));
+    writeIndex_ += added;
+}
+
+/// Forgets old samples if more than `limit` would be there with `count` new ones, until `shiftTo` are.
+/// Returns how many of the new ones, the last, are to be added.
+std::int64_t AudioStream::makeRoom(std::int64_t count, std::int64_t limit, std::int64_t shiftTo) {
+    std::int64_t end = writeIndex_ + count;
+    if (end > limit) {
+        forgetOldest(end - shiftTo);
+        end = shiftTo;
+    }
+    if (end <= 0) {
+        writeIndex_ = end;
+        return 0;
+    }
+    if (writeIndex_ >= 0) return count;
+    writeIndex_ = 0;
+    return end;
+}
+
+void AudioStream::forgetOldest(std::int64_t count) {
+    if (count < writeIndex_)
+        std::copy(buffer_.begin() + count, buffer_.begin() + writeIndex_, buffer_.begin());
+    writeIndex_ -= count;
+    bufferStartTime_ += double(count) / settings_.sampleRate;
+}
+
+void AudioBuffer::append(std::span<const float> samples) {
+    std::lock_guard lock(mutex_);
+    if (samples.size() > capacity_ - samples_.size()) throw AudioStreamError(Case::bufferTooSmall);
+    samples_.insert(samples_.end(), samples.begin(), samples.end());
+}
+
+std::optional<std::vector<float>> AudioBuffer::getChunkWithPartial(std::size_t requestedSize,
+                                                                   bool allowPartial) {
+    std::lock_guard lock(mutex_);
+    const std::size_t size = std::min(requestedSize, samples_.size());
+    if (size < requestedSize && (!allowPartial || size == 0)) return std::nullopt;
+    const auto end = samples_.begin() + std::ptrdiff_t(size);
+    std::vector<float> chunk(samples_.begin(), end);
+    samples_.erase(samples_.begin(), end);
+    return chunk;
+}
+
+std::vector<float> AudioBuffer::peekAvailable() const {
+    std::lock_guard lock(mutex_);
+    return {samples_.begin(), samples_.end()};
+}
+
+std::size_t AudioBuffer::availableSamples() const {
+    std::lock_guard lock(mutex_);
+    return samples_.size();
+}
+
+void AudioBuffer::clear() {
+    std::lock_guard lock(mutex_);
+    samples_.clear();
+}
+
+float AudioBuffer::utilization() const {
+    return capacity_ == 0 ? 0 : float(availableSamples()) / float(capacity_);
+}
+
+} // namespace vantor

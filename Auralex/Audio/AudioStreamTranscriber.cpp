@@ -1,0 +1,245 @@
+#include "Auralex/Audio/AudioStreamTranscriber.h"
+
+#include "Auralex/Audio/AudioProcessor.h"
+#include "Auralex/Models/Constants.h"
+#include "Auralex/Text/TextUtilities.h"
+#include "Auralex/Text/TranscribeTask.h"
+#include "Auralex/Text/TranscriptionUtilities.h"
+#include "Platform/Tasks/Task.h"
+#include "Platform/Text/Characters.h"
+#include "TensylCore/Runtime/Logging.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+#include <utility>
+
+namespace auralex {
+
+using platform::text::characterCount;
+using tensyl::Logging;
+
+namespace {
+
+/// False ends a decoding that repeats itself or guesses; nothing lets it go on.
+std::optional<bool> shouldStopEarly(const TranscriptionProgress& progress, const DecodingOptions& options,
+                                    int compressionCheckWindow) {
+    if (std::ssize(progress.tokens) > compressionCheckWindow) {
+        const std::vector newest(progress.tokens.end() - compressionCheckWindow, progress.tokens.end());
+        if (TextUtilities::compressionRatio(newest) > options.compressionRatioThreshold.value_or(0))
+            return false;
+    }
+    if (progress.avgLogprob && options.logProbThreshold && *progress.avgLogprob < *options.logProbThreshold)
+        return false;
+    return std::nullopt;
+}
+
+} // namespace
+
+/// The state, and the way of its changes to the caller. The thread that makes a change only queues it: it may
+/// be the one that records.
+struct AudioStreamTranscriber::Shared {
+    using Snapshot = std::shared_ptr<const State>;
+
+    using Changes = platform::Stream<std::pair<Snapshot, Snapshot>>;
+
+    std::mutex running; ///< held by the run that records: the next one waits until its last words are written
+    std::mutex mutex;   ///< of everything below
+    Snapshot state = std::make_shared<const State>();
+    Changes changes;
+    int run = 0;
+    int transcription = 0; ///< the number of the one whose progress counts
+
+    /// One run from its claim to its stop.
+    struct Run {
+        int number = 0;
+        Changes changes;
+    };
+    /// Nothing when there is one already.
+    std::optional<Run> claimRun() {
+        const std::lock_guard lock(mutex);
+        if (state->isRecording) return std::nullopt;
+        changes = {};
+        changeLocked([](State& next) { next.isRecording = true; });
+        return Run{++run, changes};
+    }
+    bool isGoingOn(const Run& ofRun) {
+        const std::lock_guard lock(mutex);
+        return state->isRecording && run == ofRun.number;
+    }
+
+    int nextTranscription() {
+        const std::lock_guard lock(mutex);
+        return ++transcription;
+    }
+
+    Snapshot current() {
+        const std::lock_guard lock(mutex);
+        return state;
+    }
+
+    template<class Change>
+    void change(Change&& assign) {
+        const std::lock_guard lock(mutex);
+        changeLocked(assign);
+    }
+
+    template<class Change>
+    void changeLocked(Change&& assign) {
+        auto next = std::make_shared<State>(*state);
+        assign(*next);
+        changes.push({state, next});
+        state = std::move(next);
+    }
+
+    void onProgress(const TranscriptionProgress& progress, int ofTranscription) {
+        const std::lock_guard lock(mutex);
+        if (ofTranscription != transcription) return; // a late word of one that has ended
+        const auto fallbacks = static_cast<int>(progress.timings.totalDecodingFallbacks);
+        if (characterCount(progress.text) < characterCount(state->currentText)) {
+            if (fallbacks == state->currentFallbacks) {
+                changeLocked([](State& next) { next.unconfirmedText.push_back(next.currentText); });
+            } else {
+                Logging::info("Fallback occured:", fallbacks);
+            }
+        }
+        changeLocked([&](State& next) { next.currentText = progress.text; });
+        changeLocked([&](State& next) { next.currentFallbacks = fallbacks; });
+    }
+};
+
+AudioStreamTranscriber::AudioStreamTranscriber(
+    std::shared_ptr<AudioEncoding> audioEncoder, std::shared_ptr<FeatureExtracting> featureExtractor,
+    std::shared_ptr<SegmentSeeking> segmentSeeker, std::shared_ptr<TextDecoding> textDecoder,
+    std::shared_ptr<const WhisperTokenizer> tokenizer, std::shared_ptr<AudioProcessing> audioProcessor,
+    const DecodingOptions& decodingOptions, const Settings& settings, StateChangeCallback stateChangeCallback)
+    : audioEncoder_(std::move(audioEncoder)),
+      featureExtractor_(std::move(featureExtractor)),
+      segmentSeeker_(std::move(segmentSeeker)),
+      textDecoder_(std::move(textDecoder)),
+      tokenizer_(std::move(tokenizer)),
+      audioProcessor_(std::move(audioProcessor)),
+      decodingOptions_(decodingOptions),
+      settings_(settings),
+      stateChangeCallback_(std::move(stateChangeCallback)),
+      shared_(std::make_shared<Shared>()) {}
+
+void AudioStreamTranscriber::startStreamTranscription() {
+    if (!audioProcessor_->requestRecordPermission()) {
+        Logging::error("Microphone access was not granted.");
+        return;
+    }
+    auto run = shared_->claimRun();
+    if (!run) return;
+    const std::lock_guard running(shared_->running);
+    // Tells what has changed even when this task is cancelled.
+    const platform::Task<> delivery(
+        [callback = stateChangeCallback_, changes = run->changes]() mutable {
+            while (const auto change = changes.next())
+                if (callback) callback(*change->first, *change->second);
+        },
+        platform::Cancellation());
+    shared_->change([](State& next) {
+        // A new recording counts from its own start.
+        next.lastBufferSize = 0;
+        next.lastConfirmedSegmentEndSeconds = 0;
+    });
+    std::exception_ptr failure;
+    try {
+        audioProcessor_->startRecordingLive(
+            settings_.inputDeviceID,
+            [shared = shared_, processor = std::weak_ptr(audioProcessor_)](const auto&) {
+                if (const auto recording = processor.lock())
+                    shared->change([&](State& next) { next.bufferEnergy = recording->relativeEnergy(); });
+            });
+        Logging::info("Realtime transcription has started");
+    } catch (...) {
+        failure = std::current_exception();
+        shared_->change([](State& next) { next.isRecording = false; });
+    }
+    try {
+        while (shared_->isGoingOn(*run)) transcribeCurrentBuffer();
+    } catch (const std::exception& error) {
+        Logging::error(std::string("Error: ") + error.what());
+        if (shared_->isGoingOn(*run)) stopStreamTranscription();
+    }
+    audioProcessor_->stopRecording(); // a stop may have come before the recording had begun
+    run->changes.finish();
+    delivery.wait();
+    if (failure) std::rethrow_exception(failure);
+}
+
+void AudioStreamTranscriber::stopStreamTranscription() {
+    shared_->change([](State& next) { next.isRecording = false; });
+    audioProcessor_->stopRecording();
+    Logging::info("Realtime transcription has ended");
+}
+
+void AudioStreamTranscriber::transcribeCurrentBuffer() {
+    const auto state = shared_->current();
+    const std::size_t count = audioProcessor_->audioSampleCount();
+    const auto newSamples =
+        static_cast<std::int64_t>(count) - static_cast<std::int64_t>(state->lastBufferSize);
+    const float newSeconds = static_cast<float>(newSamples) / Constants::sampleRate;
+    const bool isEnough = newSeconds > 1;
+    const bool isSpoken =
+        isEnough &&
+        (!settings_.useVAD || AudioProcessor::isVoiceDetected(audioProcessor_->relativeEnergy(), newSeconds,
+                                                              settings_.silenceThreshold));
+    if (!isSpoken) {
+        if (isEnough) Logging::debug("No voice detected, skipping transcribe");
+        if (state->currentText.empty())
+            shared_->change([](State& next) { next.currentText = "Waiting for speech..."; });
+        platform::sleepSeconds(0.1);
+        return;
+    }
+    shared_->change([&](State& next) {
+        next.lastBufferSize = count;
+        next.currentText.clear();
+    });
+
+    std::vector<TranscriptionSegment> segments = transcribeFrom(state->lastConfirmedSegmentEndSeconds);
+    shared_->change([&](State& next) {
+        next.currentText.clear();
+        next.unconfirmedText.clear();
+        const auto unconfirmed =
+            segments.end() -
+            std::clamp<std::ptrdiff_t>(settings_.requiredSegmentsForConfirmation, 0, std::ssize(segments));
+        if (unconfirmed != segments.begin() &&
+            std::prev(unconfirmed)->end > next.lastConfirmedSegmentEndSeconds) {
+            next.lastConfirmedSegmentEndSeconds = std::prev(unconfirmed)->end;
+            auto& confirmed = next.confirmedSegments;
+            if (std::search(confirmed.begin(), confirmed.end(), segments.begin(), unconfirmed) ==
+                confirmed.end())
+                confirmed.insert(confirmed.end(), segments.begin(), unconfirmed);
+        }
+        next.unconfirmedSegments.assign(unconfirmed, segments.end());
+    });
+}
+
+/// The recording behind what is settled: an hour of it isn't copied for its last words.
+std::vector<TranscriptionSegment> AudioStreamTranscriber::transcribeFrom(float startSeconds) {
+    const std::int64_t first = std::llround(startSeconds * Constants::sampleRate);
+    const std::vector<float> samples = audioProcessor_->audioSamples(static_cast<std::size_t>(first));
+    DecodingOptions options = decodingOptions_;
+    options.clipTimestamps.clear();
+
+    TranscribeTask task(TranscriptionTimings(), std::nullopt, audioProcessor_, audioEncoder_,
+                        featureExtractor_, segmentSeeker_, textDecoder_, tokenizer_);
+    const int number = shared_->nextTranscription();
+    const auto result =
+        task.run(samples, options,
+                 [shared = shared_, options, number,
+                  window = settings_.compressionCheckWindow](const TranscriptionProgress& progress) {
+                     shared->onProgress(progress, number);
+                     return shouldStopEarly(progress, options, window);
+                 });
+    shared_->nextTranscription();
+
+    std::vector<TranscriptionSegment> segments = result->segments.get();
+    for (TranscriptionSegment& segment : segments)
+        segment = TranscriptionUtilities::updateSegmentTimingsBySamples(std::move(segment), first);
+    return segments;
+}
+
+} // namespace auralex

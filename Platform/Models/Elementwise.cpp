@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <set>
+#include <string>
 
 namespace platform::network {
 namespace {
@@ -108,20 +109,25 @@ Integer integerFrom(float x) {
 }
 
 Integer power(Integer x, Integer y) {
-    return integerFrom(static_cast<float>(std::pow(static_cast<double>(x), static_cast<double>(y))));
+    const double result = std::pow(static_cast<double>(x), static_cast<double>(y));
+    return static_cast<Integer>(std::clamp(result, -2147483648.0, 2147483647.0));
 }
 
 // One operand.
 
-/// An operation that leaves integers as they are.
-template<typename Function>
-Kernel rounding(Call& call, Function function) {
+Kernel identity(Call& call) {
     const Operand x = call.input("x");
-    if (x.type.kind == Kind::real) return eachElement<float, float>(call, 1, function);
     Kernel kernel;
     kernel.results = {x.type};
     kernel.views = {{x, 0}};
     return kernel;
+}
+
+/// An operation that leaves integers as they are.
+template<typename Function>
+Kernel rounding(Call& call, Function function) {
+    return call.typeOf("x").kind == Kind::real ? eachElement<float, float>(call, 1, function)
+                                               : identity(call);
 }
 
 template<typename OnReals, typename OnIntegers>
@@ -130,22 +136,12 @@ Kernel either(Call& call, OnReals onReals, OnIntegers onIntegers) {
                                                : eachElement<Integer, Integer>(call, 1, onIntegers);
 }
 
-Kernel identity(Call& call) {
-    return rounding(call, [](float x) { return x; });
-}
-
 Kernel cast(Call& call) {
     static const std::set<std::string, std::less<>> reals{"fp16", "fp32", "fp64", "bf16"};
     static const std::set<std::string, std::less<>> wide{"int32", "int64", "uint32", "uint64"};
     const std::string to = call.text("dtype");
-    const Operand x = call.input("x");
-    const bool isReal = x.type.kind == Kind::real;
-    if (isReal ? reals.contains(to) : wide.contains(to)) {
-        Kernel kernel;
-        kernel.results = {x.type};
-        kernel.views = {{x, 0}};
-        return kernel;
-    }
+    const bool isReal = call.typeOf("x").kind == Kind::real;
+    if (isReal ? reals.contains(to) : wide.contains(to)) return identity(call);
     if (reals.contains(to))
         return eachElement<Integer, float>(call, 1, [](Integer i) { return static_cast<float>(i); });
     const auto toInteger = [&](auto narrowed) {
@@ -166,8 +162,8 @@ Kernel cast(Call& call) {
 
 Kernel clip(Call& call) {
     if (call.typeOf("x").kind == Kind::integer) {
-        const auto low = static_cast<Integer>(integerFrom(call.real("alpha")));
-        const auto high = static_cast<Integer>(integerFrom(call.real("beta")));
+        const Integer low = integerFrom(call.real("alpha"));
+        const Integer high = integerFrom(call.real("beta"));
         return eachElement<Integer, Integer>(call, 1, [=](Integer i) {
             return i < low ? low : i > high ? high : i;
         });

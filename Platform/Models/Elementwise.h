@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 /// What operations on single elements share: loops that the compiler vectorizes, and broadcasting.

@@ -7,6 +7,9 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <set>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 namespace platform::network {
@@ -236,7 +239,6 @@ Kernel reduceLogSumExp(Call& call) {
     if (x.type.kind != Kind::real) call.refuse("it takes fractions");
     const Groups plan(call, x.type);
     const std::int64_t size = x.type.count(), results = plan.result.count();
-    // For each element in turn, where its result lies.
     Kernel kernel;
     kernel.results = {plan.result};
     kernel.scratchBytes = static_cast<std::size_t>(results) * sizeof(float);

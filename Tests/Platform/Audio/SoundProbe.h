@@ -9,15 +9,18 @@
 #include <functional>
 #include <mutex>
 #include <numbers>
+#include <span>
 #include <vector>
 
 /// Collects what a capture hands over, and waits for it.
 class SoundProbe {
 public:
     void add(const platform::AVAudioPCMBuffer& buffer) {
+        add({buffer.floatChannelData(0), buffer.frameLength()});
+    }
+    void add(std::span<const float> samples) {
         std::lock_guard lock(mutex_);
-        const float* data = buffer.floatChannelData(0);
-        samples_.insert(samples_.end(), data, data + buffer.frameLength());
+        samples_.insert(samples_.end(), samples.begin(), samples.end());
         arrived_.notify_all();
     }
 

@@ -1,0 +1,110 @@
+#include "LavenaAudio/MicrophoneCapture.h"
+
+#include "LavenaAudio/AudioCaptureError.h"
+#include "Tests/Platform/Audio/SoundProbe.h"
+#include "Tests/Support/PrivateSoundServer.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <optional>
+#include <thread>
+
+using namespace lavena;
+
+namespace {
+
+class MicrophoneCaptureTests : public testing::Test {
+protected:
+    MicrophoneCaptureTests() {
+        capture.onSamples = [this](std::span<const float> samples) { probe.add(samples); };
+        capture.onError = [this](const std::exception_ptr& error) {
+            try {
+                std::rethrow_exception(error);
+            } catch (const AudioCaptureError& failure) {
+                if (failure.kind == AudioCaptureError::Case::deviceChangeFailed) changeFailed.set_value();
+            }
+        };
+    }
+    bool isSilentNow() {
+        return probe.waitFor([size = probe.samples().size()](const auto& samples) {
+            return samples.size() > size + 8000 && countAbove(0, {samples.end() - 1600, samples.end()}) == 0;
+        });
+    }
+
+    test::PrivateSoundServer server;
+    SoundProbe probe;
+    std::promise<void> changeFailed;
+    MicrophoneCapture capture;
+};
+
+TEST_F(MicrophoneCaptureTests, MakesArraysOfMicrophonesLouder) {
+    const struct {
+        int channels;
+        float spoken, heard;
+    } cases[] = {{1, 1.2f, 1.2f}, {2, 0.1f, 0.1f}, {4, 0.01f, 0.16f}, {4, 0.1f, 1}, {4, -0.2f, -1}};
+    for (const auto& [channels, spoken, heard] : cases) {
+        const auto device = server.plugInMicrophone("microphone", 16'000, channels);
+        SoundProbe latest;
+        capture.onSamples = [&](std::span<const float> samples) { latest.add(samples); };
+        capture.start();
+        device->hear(std::vector<float>(16'000, spoken));
+        EXPECT_TRUE(latest.waitFor([heard = heard](const auto& samples) {
+            return std::count_if(samples.begin(), samples.end(),
+                                 [heard](float sample) { return std::abs(sample - heard) < 1e-4f; }) > 8000;
+        })) << channels
+            << " channels, " << spoken;
+        capture.stop();
+    }
+}
+
+TEST_F(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
+    auto desk = server.plugInMicrophone("desk", 48'000);
+    capture.start();
+    EXPECT_TRUE(isSilentNow());
+    desk.reset();
+    ASSERT_EQ(changeFailed.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+
+    const auto head = server.plugInMicrophone("head", 44'100, 2);
+    EXPECT_TRUE(isSilentNow());
+    head->hear(tone(440, 44'100, 60));
+    EXPECT_TRUE(probe.waitFor([](const auto& samples) {
+        return samples.size() > 8000 &&
+               std::abs(levelOf(440, samples.data() + samples.size() - 8000, 8000, 16'000) - 0.5) < 0.01;
+    }));
+    capture.stop();
+}
+
+TEST_F(MicrophoneCaptureTests, NoChangeOfDeviceReopensAStoppedMicrophone) {
+    const auto desk = server.plugInMicrophone("desk"), head = server.plugInMicrophone("head");
+    for (int round = 0; round < 10; ++round) {
+        capture.start();
+        server.control({"set-default-source", round % 2 ? "desk" : "head"});
+        std::this_thread::sleep_for(std::chrono::milliseconds(round * 3));
+        capture.stop();
+        EXPECT_EQ(server.control({"list", "short", "source-outputs"}), "") << round;
+    }
+    const auto size = probe.samples().size();
+    server.control({"set-default-source", "desk"});
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(probe.samples().size(), size);
+}
+
+TEST_F(MicrophoneCaptureTests, TellsWhyItCannotStart) {
+    const auto failure = [&]() -> std::optional<AudioCaptureError::Case> {
+        try {
+            capture.start();
+            return std::nullopt;
+        } catch (const AudioCaptureError& error) {
+            return error.kind;
+        }
+    };
+    EXPECT_EQ(failure(), AudioCaptureError::Case::noInputDevice);
+    const auto microphone = server.plugInMicrophone();
+    EXPECT_EQ(failure(), std::nullopt) << "a failed start leaves nothing behind";
+    capture.stop();
+    server.crash();
+    EXPECT_EQ(failure(), AudioCaptureError::Case::engine);
+}
+
+} // namespace

@@ -292,7 +292,22 @@ private:
 
     void joinSum(Operation& last) {
         const ValueIndex x = argument(last, "x"), y = argument(last, "y");
-        if (x == noValue || y == noValue || x == y || shapeOf(x) != shapeOf(y)) return;
+        if (x == noValue || y == noValue || x == y) return;
+        const Operation *const first = onlyMaker(x, "mul"), *const second = onlyMaker(y, "mul");
+        // Scaled scores of an attention wait for their softmax.
+        const auto isScores = [&](const Operation* product) {
+            return maker(argument(*product, "x"), "matmul") || maker(argument(*product, "y"), "matmul");
+        };
+        if (first && second && kindOf(function_.values[x].type.element) == Kind::real && !isScores(first) &&
+            !isScores(second)) {
+            replace(last, sumOfProducts,
+                    {{"a", {argument(*first, "x")}},
+                     {"b", {argument(*first, "y")}},
+                     {"c", {argument(*second, "x")}},
+                     {"d", {argument(*second, "y")}}});
+            return;
+        }
+        if (shapeOf(x) != shapeOf(y)) return;
         const auto& shape = shapeOf(x);
         if (std::find(shape.begin(), shape.end(), ValueType::unknown) != shape.end()) return;
         const bool xIsProduct = product(x) != nullptr;

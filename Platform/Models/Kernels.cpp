@@ -77,9 +77,10 @@ void Call::refuse(const std::string& why) const {
 const KernelTable& kernels() {
     static const KernelTable table = [] {
         KernelTable all;
-        for (const auto add : {addElementwise, addActivations, addReductions, addDataMovement, addSlices,
-                               addIndexing, addNormalizations, addPooling, addRecurrent, addCompressed,
-                               addControlFlow, addLinearAlgebra, addConvolutions, addAttention})
+        for (const auto add :
+             {addElementwise, addActivations, addReductions, addDataMovement, addSlices, addIndexing,
+              addNormalizations, addPooling, addRecurrent, addCompressed, addControlFlow, addLinearAlgebra,
+              addConvolutions, addAttention, addSumOfProducts})
             add(all);
         return all;
     }();

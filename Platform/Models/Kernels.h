@@ -121,8 +121,8 @@ public:
     virtual std::string text(std::string_view argument) = 0;
     /// A constant as it is stored, without any conversion (compressed weights).
     virtual const Constant& stored(std::string_view argument) = 0;
-    /// The same for weights in half precision, so that a kernel can read them where they lie, in half the memory;
-    /// null for everything else.
+    /// The same for weights in half precision, so that a kernel can read them where they lie, in half the
+    /// memory; null for everything else.
     virtual std::shared_ptr<const Constant> halfPrecision(std::string_view argument) const = 0;
 
     /// What `make` works out from an argument alone, such as packed weights. The weights of a model are
@@ -174,5 +174,6 @@ void addControlFlow(KernelTable&);    // ControlFlow.cpp: cond, while_loop
 void addLinearAlgebra(KernelTable&);  // LinearAlgebra.cpp: linear, matmul, einsum
 void addConvolutions(KernelTable&);   // Convolutions.cpp: conv, conv_transpose
 void addAttention(KernelTable&);      // Attention.cpp: scaled_dot_product_attention
+void addSumOfProducts(KernelTable&);  // SumOfProducts.cpp: what fusing makes of sums
 
 } // namespace platform::network

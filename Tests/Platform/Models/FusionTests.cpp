@@ -94,6 +94,12 @@ INSTANTIATE_TEST_SUITE_P(
              tensor<fp32, [1, 5, 1, 70]> scaled = mul(x = unit, y = tensor<fp32, [1, 5, 1, 1]>([1, 2, 3, 4, 5]));
              tensor<fp32, [1, 5, 1, 70]> r = add(x = tensor<fp32, [5, 1, 1]>([5, 4, 3, 2, 1]), y = scaled);)",
                          "r", "mean, square, variance, unit, scaled"},
+                    Case{"SumOfProducts",
+                         "cache [1, 6, 1, 9]; elsewhere [1, 1, 1, 9]; column [1, 6, 1, 1]; here [9]", R"(
+             tensor<fp32, [1, 6, 1, 9]> kept = mul(x = cache, y = elsewhere);
+             tensor<fp32, [1, 6, 1, 9]> placed = mul(x = column, y = here);
+             tensor<fp32, [1, 6, 1, 9]> r = add(x = kept, y = placed);)",
+                         "r", "kept, placed"},
                     Case{"ConvolutionWithActivationAndSum",
                          "x [1, 4, 1, 40]; w [6, 4, 1, 3]; b [6]; rest [1, 6, 1, 40]", R"(
              tensor<fp32, [1, 6, 1, 40]> product = conv(bias = b, pad = tensor<int32, [4]>([0, 0, 1, 1]), pad_type = string("custom"), weight = w, x = x);

@@ -55,7 +55,7 @@ TEST(AudioFileReaderTests, ReadsAnyFileWhole) {
     const std::string resources = LAVENA_RESOURCES;
     const auto samples = AudioFileReader::samples(resources + "/voices-mini/meetings/meeting1.flac");
     EXPECT_NEAR(double(samples.size()), 34 * 16'000.0, 16'000);
-    EXPECT_GT(countAbove(0.05f, samples), 16'000u);
+    EXPECT_GT(countAbove(0.005f, samples), 5 * 16'000u);
     EXPECT_THROW(AudioFileReader::samples("/nowhere/call.wav"), platform::AudioError);
 }
 

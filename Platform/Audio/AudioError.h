@@ -19,7 +19,8 @@ public:
         noInputDevice,     ///< no microphone, or the chosen one is gone
         serverUnavailable, ///< no sound server answers
         serverLost,        ///< the sound server went away during a capture
-        captureFailed,     ///< the sound server refused a recording
+        captureDenied,     ///< the user doesn't let this program record
+        captureFailed,     ///< the sound server cannot record for another reason
     };
 
     AudioError(Case kind, const std::string& message) : Error(message), kind(kind) {}

@@ -39,10 +39,11 @@ struct Microphone::Recording {
                 SoundStream::Source{microphone->name, microphone->format, microphone->channels});
             while (stream->state() == PA_STREAM_CREATING) server.wait();
             if (stream->state() != PA_STREAM_READY) {
-                const std::string reason = pa_strerror(pa_context_errno(server.context()));
+                const int reason = pa_context_errno(server.context());
                 stream.reset();
-                throw AudioError(AudioError::Case::captureFailed,
-                                 microphone->description + " cannot be recorded: " + reason);
+                throw AudioError(reason == PA_ERR_ACCESS ? AudioError::Case::captureDenied
+                                                         : AudioError::Case::captureFailed,
+                                 microphone->description + " cannot be recorded: " + pa_strerror(reason));
             }
         }
         thread = std::thread([this] { run(); });

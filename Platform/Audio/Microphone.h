@@ -42,8 +42,8 @@ public:
     /// count; not valid (0 Hz, 0 channels) without a microphone or without a sound server.
     AVAudioFormat format() const;
 
-    /// Returns once the sound server records. Throws AudioError: noInputDevice, serverUnavailable or
-    /// captureFailed. A running recording is stopped first.
+    /// Returns once the sound server records. Throws AudioError: noInputDevice, serverUnavailable,
+    /// captureDenied or captureFailed. A running recording is stopped first.
     void start(BufferHandler onBuffer);
     /// Hears nothing until resume() goes on with the same recording; a buffer on its way still comes. Both do
     /// nothing when stopped.

@@ -2,11 +2,13 @@
 
 #include <array>
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace lavena {
 
-/// Who answers questions about a meeting.
+/// Who answers questions about a meeting: the Messages API, or a program on this computer.
 enum class ChatEngine { api, claudeCode, codex, gemini };
 
 inline constexpr std::array allChatEngines{ChatEngine::api, ChatEngine::claudeCode, ChatEngine::codex,
@@ -15,5 +17,14 @@ inline constexpr std::array allChatEngines{ChatEngine::api, ChatEngine::claudeCo
 /// "api", "claude-code", "codex", "gemini", as the settings store them.
 std::string_view rawValue(ChatEngine engine);
 std::optional<ChatEngine> chatEngineWithRawValue(std::string_view text);
+
+/// The program's file name: "claude", "codex", "gemini"; nothing for the API.
+std::optional<std::string_view> executable(ChatEngine engine);
+/// Whether the program reads the system prompt at the head of its input; if not, it is an argument.
+bool systemInPrompt(ChatEngine engine);
+/// What the program is started with; the prompt itself goes to its standard input. A blank model counts as
+/// none: the program then takes its own.
+std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::string>& model,
+                                   std::string_view system);
 
 } // namespace lavena

@@ -80,6 +80,11 @@ const JSONValue* JSONValue::find(std::string_view key) const {
     return member != object->end() ? &member->second : nullptr;
 }
 
+const std::string* JSONValue::findText(std::string_view key) const {
+    const JSONValue* member = find(key);
+    return member ? member->stringValue() : nullptr;
+}
+
 JSONValue JSONValue::parse(std::string_view text) {
     return fromJson(platform::Json::parse(text, platform::Json::RepeatedKeys::allowed));
 }

@@ -51,11 +51,14 @@ public:
     const std::string* stringValue() const { return std::get_if<std::string>(&value_); }
     const Array* arrayValue() const { return std::get_if<Array>(&value_); }
     const Object* objectValue() const { return std::get_if<Object>(&value_); }
+    std::string* stringValue() { return std::get_if<std::string>(&value_); }
     Array* arrayValue() { return std::get_if<Array>(&value_); }
     Object* objectValue() { return std::get_if<Object>(&value_); }
 
     /// The member of an object; null pointer when this is no object or has no such key.
     const JSONValue* find(std::string_view key) const;
+    /// The text under that key; null pointer when there is none or it is no text.
+    const std::string* findText(std::string_view key) const;
 
     bool operator==(const JSONValue&) const = default;
 

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+
+#include <optional>
+#include <string>
+
+namespace lavena {
+
+/// The Messages API gave no answer. `what()` says so in Polish.
+class ClaudeError : public platform::Error {
+public:
+    enum class Case {
+        http,            ///< a status other than 200
+        stream,          ///< an error in the midst of the answer; type "interrupted" when text had begun
+        refusal,         ///< the model would not answer; `type` is the category, if told
+        invalidResponse, ///< not what the API promises
+        missingAPIKey,
+    };
+    static ClaudeError http(int status, std::optional<std::string> type, std::string message);
+    static ClaudeError stream(std::string type, std::string message);
+    static ClaudeError refusal(std::optional<std::string> category, std::string explanation = "");
+    static ClaudeError invalidResponse(std::string message);
+    static ClaudeError missingAPIKey();
+
+    Case kind;
+    int status = 0; ///< of `http`
+    std::optional<std::string> type;
+    std::string message; ///< as the service worded it
+
+    /// The same request may succeed a little later.
+    bool isRetryable() const;
+    bool operator==(const ClaudeError& other) const;
+
+private:
+    ClaudeError(Case kind, int status, std::optional<std::string> type, std::string message);
+};
+
+} // namespace lavena

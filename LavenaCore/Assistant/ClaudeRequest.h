@@ -1,0 +1,35 @@
+#pragma once
+
+#include "LavenaCore/Json/JSONValue.h"
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace lavena {
+
+/// How the Messages API is asked.
+struct ClaudeConfig {
+    static constexpr std::string_view fallbackBeta = "server-side-fallback-2026-07-01";
+
+    std::string model = "claude-opus-5-5";
+    std::string effort = "medium"; ///< "low", "medium" or "high"
+    int maxTokens = 16000;
+    std::string apiVersion = "2026-10-21";
+    bool serverFallbacks = true; ///< the service may answer with another model
+    std::string endpoint = "https://api.anthropic.com/v1/messages";
+
+    bool operator==(const ClaudeConfig&) const = default;
+};
+
+namespace ClaudeRequest {
+
+/// `messages` as ChatSession keeps them.
+JSONValue body(const ClaudeConfig& config, std::string_view system, JSONValue::Array messages, bool stream);
+/// Names and values. One of them is the key: log none.
+std::vector<std::pair<std::string, std::string>> headers(const ClaudeConfig& config, std::string_view apiKey);
+
+} // namespace ClaudeRequest
+
+} // namespace lavena

@@ -42,7 +42,8 @@ Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
     Convolution result{call.input("x"), Weights(call, "weight"), {}, {}};
     const Shape& shape = result.x.type.shape;
     const Shape& weight = result.weight.shape();
-    if (shape.size() < 3 || shape.size() > 5 || weight.size() != shape.size())
+    if (shape.size() < 3 || shape.size() > 5 || weight.size() != shape.size() ||
+        std::find(shape.begin() + 1, shape.end(), 0) != shape.end())
         call.refuse("its weight doesn't fit its input");
     const std::size_t rank = shape.size() - 2;
 
@@ -97,56 +98,64 @@ std::int64_t kernelExtent(const Geometry& geometry, std::size_t dimension) {
     return (geometry.kernel[dimension] - 1) * geometry.dilation[dimension] + 1;
 }
 
-// Calls visit(place in one row of the smaller side, in the larger side, step there, count) for what one
-// element of the kernel connects: the larger side is the input of a convolution, the output of a transposed
-// one.
-template<typename Visit>
-void forEachLine(const Spatial& small, const Spatial& large, const Geometry& geometry,
-                 std::int64_t kernelIndex, Visit visit) {
-    const Spatial tap{kernelIndex / (geometry.kernel[1] * geometry.kernel[2]),
-                      kernelIndex / geometry.kernel[2] % geometry.kernel[1],
-                      kernelIndex % geometry.kernel[2]};
-    Spatial shift;
-    for (std::size_t i = 0; i < 3; ++i) shift[i] = tap[i] * geometry.dilation[i] - geometry.padBefore[i];
-    const std::int64_t step = geometry.stride[2];
-    const std::int64_t first = shift[2] >= 0 ? 0 : (-shift[2] + step - 1) / step;
-    const std::int64_t last =
-        large[2] <= shift[2] ? 0 : std::min(small[2], (large[2] - 1 - shift[2]) / step + 1);
-    for (std::int64_t z = 0; z < small[0]; ++z) {
-        const std::int64_t largeZ = z * geometry.stride[0] + shift[0];
-        for (std::int64_t y = 0; y < small[1]; ++y) {
-            const std::int64_t largeY = y * geometry.stride[1] + shift[1];
-            const bool isInside =
-                largeZ >= 0 && largeZ < large[0] && largeY >= 0 && largeY < large[1] && first < last;
-            const std::int64_t line = (z * small[1] + y) * small[2];
-            if (isInside)
-                visit(line, first, last - first,
-                      (largeZ * large[1] + largeY) * large[2] + first * step + shift[2], step);
-            else
-                visit(line, std::int64_t{0}, std::int64_t{0}, std::int64_t{0}, step);
+/// What one element of the kernel connects. The small side is the output of a convolution or the input of a
+/// transposed one; the large side is the other.
+class Tap {
+public:
+    Tap(const Spatial& small, const Spatial& large, const Geometry& geometry, std::int64_t kernelIndex)
+        : small_(small), large_(large), geometry_(geometry) {
+        const Spatial place{kernelIndex / (geometry.kernel[1] * geometry.kernel[2]),
+                            kernelIndex / geometry.kernel[2] % geometry.kernel[1],
+                            kernelIndex % geometry.kernel[2]};
+        for (std::size_t i = 0; i < 3; ++i)
+            shift_[i] = place[i] * geometry.dilation[i] - geometry.padBefore[i];
+        const std::int64_t step = geometry.stride[2];
+        first_ = shift_[2] >= 0 ? 0 : (-shift_[2] + step - 1) / step;
+        last_ = large[2] <= shift_[2] ? 0 : std::min(small[2], (large[2] - 1 - shift_[2]) / step + 1);
+    }
+
+    /// Calls visit(place on the small side, place on the large side, step there, how many) for the elements
+    /// from `begin` to `end` of the small side that have a counterpart, run by run.
+    template<typename Visit>
+    void connect(std::int64_t begin, std::int64_t end, const Visit& visit) const {
+        const std::int64_t step = geometry_.stride[2];
+        for (std::int64_t line = begin / small_[2]; line * small_[2] < end; ++line) {
+            const std::int64_t z = line / small_[1] * geometry_.stride[0] + shift_[0],
+                               y = line % small_[1] * geometry_.stride[1] + shift_[1],
+                               start = line * small_[2];
+            if (z < 0 || z >= large_[0] || y < 0 || y >= large_[1]) continue;
+            const std::int64_t first = std::max(first_, begin - start), last = std::min(last_, end - start);
+            if (first < last)
+                visit(start + first, (z * large_[1] + y) * large_[2] + first * step + shift_[2], step,
+                      last - first);
         }
     }
-}
 
-// The input as a matrix: one row for each element of the kernel, one column for each output.
-void unfold(const float* x, const Geometry& geometry, float* matrix) {
-    const std::int64_t rows = geometry.inputChannels * geometry.kernelSize(), columns = geometry.outputSize();
-    parallelFor(rows, columns, [&](std::int64_t firstRow, std::int64_t lastRow) {
-        for (std::int64_t row = firstRow; row < lastRow; ++row) {
-            const float* channel = x + row / geometry.kernelSize() * geometry.inputSize();
-            float* to = matrix + row * columns;
-            forEachLine(geometry.output, geometry.input, geometry, row % geometry.kernelSize(),
-                        [&](auto line, auto first, auto count, auto from, auto step) {
-                            std::fill_n(to + line, first, 0.0f);
-                            float* inside = to + line + first;
-                            if (step == 1)
-                                std::copy_n(channel + from, count, inside);
-                            else
-                                for (std::int64_t i = 0; i < count; ++i) inside[i] = channel[from + i * step];
-                            std::fill(inside + count, to + line + geometry.output[2], 0.0f);
-                        });
-        }
-    });
+private:
+    const Spatial &small_, &large_;
+    const Geometry& geometry_;
+    Spatial shift_{};
+    std::int64_t first_ = 0, last_ = 0; ///< of a line
+};
+
+// The input as a matrix: one row for each element of the kernel, one column for each of some outputs.
+void unfold(const float* x, const Geometry& geometry, std::int64_t begin, std::int64_t end, float* matrix) {
+    for (std::int64_t row = 0; row < geometry.inputChannels * geometry.kernelSize(); ++row) {
+        const float* const channel = x + row / geometry.kernelSize() * geometry.inputSize();
+        float* const to = matrix + row * (end - begin);
+        std::int64_t done = 0;
+        Tap(geometry.output, geometry.input, geometry, row % geometry.kernelSize())
+            .connect(begin, end, [&](auto at, auto from, auto step, auto count) {
+                float* const run = to + at - begin;
+                std::fill(to + done, run, 0.0f);
+                done = at - begin + count;
+                if (step == 1)
+                    std::copy_n(channel + from, count, run);
+                else
+                    for (std::int64_t i = 0; i < count; ++i) run[i] = channel[from + i * step];
+            });
+        std::fill(to + done, to + end - begin, 0.0f);
+    }
 }
 
 LAVENA_VECTORIZED void addScaled(const float* from, std::int64_t step, float factor, float* to,
@@ -166,10 +175,10 @@ void convolveDirectly(const float* x, const float* weights, const Geometry& geom
         for (std::int64_t i = 0; i < geometry.inputChannels * geometry.kernelSize(); ++i) {
             const float* const from = x + i / geometry.kernelSize() * geometry.inputSize();
             const float weight = weights[channel * geometry.inputChannels * geometry.kernelSize() + i];
-            forEachLine(geometry.output, geometry.input, geometry, i % geometry.kernelSize(),
-                        [&](auto line, auto first, auto count, auto at, auto step) {
-                            addScaled(from + at, step, weight, to + line + first, count);
-                        });
+            Tap(geometry.output, geometry.input, geometry, i % geometry.kernelSize())
+                .connect(0, geometry.outputSize(), [&](auto at, auto place, auto step, auto count) {
+                    addScaled(from + place, step, weight, to + at, count);
+                });
         }
     }
 }
@@ -222,27 +231,54 @@ Kernel prepareConv(Call& call) {
                         complete({.rowBias = finishing.biasFor(run, firstChannel),
                                   .activation = finishing.activation,
                                   .addend = finishing.addendFor(run, start)},
-                                 result, geometry.outputChannels, size);
+                                 result, geometry.outputChannels, size, size);
                     }
                 });
         };
         return kernel;
     }
+    // Outputs are worked out in blocks whose unfolded input stays in the cache.
+    constexpr std::int64_t cached = 192 * 1024, greatest = 4 * 1024 * 1024;
+    const std::int64_t block = std::min(std::clamp<std::int64_t>(cached / depth, 64, 1024),
+                                        std::max<std::int64_t>(greatest / depth, 1));
+    const std::int64_t blocks = (size + block - 1) / block, parts = geometry.batch * geometry.groups;
+    if (!geometry.isPointwise() && parts * blocks >= 4) {
+        kernel.run = [=](const Run& run) {
+            runParts(parts * blocks, PartialWork([&](std::int64_t number) {
+                         const std::int64_t part = number / blocks, group = part % geometry.groups;
+                         const std::int64_t begin = number % blocks * block,
+                                            end = std::min(begin + block, size);
+                         const std::int64_t start = part * geometry.outputChannels * size + begin;
+                         thread_local ThreadMemory memory;
+                         float* const unfolded = memory.floats(depth * (end - begin));
+                         unfold(run.in<float>(convolution.x) +
+                                    part * geometry.inputChannels * geometry.inputSize(),
+                                geometry, begin, end, unfolded);
+                         multiplyHere(geometry.outputChannels, end - begin, depth,
+                                      convolution.weight.matrix(run, group * geometry.outputChannels * depth,
+                                                                depth, false),
+                                      {unfolded, end - begin, false}, run.out<float>() + start, size);
+                         complete({.rowBias = finishing.biasFor(run, group * geometry.outputChannels),
+                                   .activation = finishing.activation,
+                                   .addend = finishing.addendFor(run, start)},
+                                  run.out<float>() + start, geometry.outputChannels, end - begin, size);
+                     }));
+        };
+        return kernel;
+    }
     if (!geometry.isPointwise()) kernel.scratchBytes = bytesFor(depth, size);
     kernel.run = [=](const Run& run) {
-        for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
-            const std::int64_t group = part % geometry.groups;
+        for (std::int64_t part = 0; part < parts; ++part) {
+            const std::int64_t group = part % geometry.groups, start = part * geometry.outputChannels * size;
             const float* x =
                 run.in<float>(convolution.x) + part * geometry.inputChannels * geometry.inputSize();
-            const Matrix weights =
-                convolution.weight.matrix(run, group * geometry.outputChannels * depth, depth, false);
-            const std::int64_t start = part * geometry.outputChannels * size;
             if (!geometry.isPointwise()) {
-                unfold(x, geometry, run.scratch<float>());
+                unfold(x, geometry, 0, size, run.scratch<float>());
                 x = run.scratch<float>();
             }
-            multiply(geometry.outputChannels, size, depth, weights, {x, size, false},
-                     run.out<float>() + start, size,
+            multiply(geometry.outputChannels, size, depth,
+                     convolution.weight.matrix(run, group * geometry.outputChannels * depth, depth, false),
+                     {x, size, false}, run.out<float>() + start, size,
                      {.rowBias = finishing.biasFor(run, group * geometry.outputChannels),
                       .activation = finishing.activation,
                       .addend = finishing.addendFor(run, start)});
@@ -299,14 +335,13 @@ Kernel prepareConvTranspose(Call& call) {
                         [&](std::int64_t first, std::int64_t last) {
                             for (std::int64_t row = first * geometry.kernelSize();
                                  row < last * geometry.kernelSize(); ++row) {
-                                float* channel = result + row / geometry.kernelSize() * size;
-                                const float* from = contributions + row * columns;
-                                forEachLine(geometry.input, geometry.output, geometry,
-                                            row % geometry.kernelSize(),
-                                            [&](auto line, auto firstColumn, auto count, auto to, auto step) {
-                                                for (std::int64_t i = 0; i < count; ++i)
-                                                    channel[to + i * step] += from[line + firstColumn + i];
-                                            });
+                                float* const channel = result + row / geometry.kernelSize() * size;
+                                const float* const from = contributions + row * columns;
+                                Tap(geometry.input, geometry.output, geometry, row % geometry.kernelSize())
+                                    .connect(0, columns, [&](auto at, auto place, auto step, auto count) {
+                                        for (std::int64_t i = 0; i < count; ++i)
+                                            channel[place + i * step] += from[at + i];
+                                    });
                             }
                         });
         }

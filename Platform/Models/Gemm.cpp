@@ -183,8 +183,9 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
                a.rowStep, b.elements, b.rowStep, 0.0f, result, resultStep);
 }
 
-void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns) {
-    finishPart(finish, result, columns, 0, rows, 0, columns);
+void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,
+              std::int64_t resultStep) {
+    finishPart(finish, result, resultStep, 0, rows, 0, columns);
 }
 
 void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,

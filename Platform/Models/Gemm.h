@@ -38,8 +38,9 @@ struct Finish {
 void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
               float* result, std::int64_t resultStep, const Finish& finish = {});
 
-/// Does to a result of neighbouring rows what is left to do.
-void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns);
+/// Does to a finished product what is left to do.
+void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,
+              std::int64_t resultStep);
 
 /// The same product on the calling thread, without a finish.
 void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,

@@ -4,7 +4,10 @@
 //   predictions.share         part of a transcription's time that is spent inside predictions
 //   predictions.share.words   the same when words are timed
 
+#include "Auralex/Audio/AudioEncoding.h"
+#include "Auralex/Audio/FeatureExtracting.h"
 #include "Auralex/Core/Auralex.h"
+#include "Auralex/Text/TextDecoding.h"
 #include "Benchmarks/Benchmark.h"
 #include "Benchmarks/WhisperNetworks.h"
 #include "Platform/Json/Json.h"
@@ -50,6 +53,21 @@ void writeTokenizer(const platform::Path& folder) {
             .write());
 }
 
+/// The stage's predictions add their time to `seconds`.
+template<class Stage>
+void measure(Stage& stage, double& seconds) {
+    auto& owner = dynamic_cast<auralex::WhisperMLModel&>(stage);
+    const platform::MLModel model = owner.model().value();
+    owner.setModel(platform::MLModel(
+        model.modelDescription(),
+        [model, &seconds](const auto& input, const platform::MLState*, const auto& options) {
+            const double start = auralex::absoluteTime();
+            auto output = model.prediction(input, options);
+            seconds += auralex::absoluteTime() - start;
+            return output;
+        }));
+}
+
 void measureWhisper() {
     const platform::TemporaryFolder folder;
     const whisper::Size& base = whisper::sizes[1];
@@ -58,6 +76,10 @@ void measureWhisper() {
     whisper::writeDecoder(folder.path() / "TextDecoder.mlmodelc", base);
     writeTokenizer(folder.path());
     auralex::Auralex engine({.modelFolder = folder.path()});
+    double predictions = 0;
+    measure(*engine.featureExtractor, predictions);
+    measure(*engine.audioEncoder, predictions);
+    measure(*engine.textDecoder, predictions);
 
     std::vector<float> sound(5 * whisper::samples);
     for (std::size_t i = 0; i < sound.size(); ++i)
@@ -68,12 +90,13 @@ void measureWhisper() {
         options.noSpeechThreshold = std::nullopt;
     for (const bool words : {false, true}) {
         options.wordTimestamps = words;
-        const auto timings = engine.transcribe(sound, options).at(0)->timings.get();
+        predictions = 0;
+        const auto result = engine.transcribe(sound, options, [](const auto&) { return std::nullopt; }).at(0);
+        const auto timings = result->timings.get();
         if (timings.totalDecodingLoops < 100 * timings.totalEncodingRuns ||
             (words && timings.totalTimestampAlignmentRuns == 0))
             throw std::runtime_error("the windows were not filled with text");
-        report(words ? "predictions.share.words" : "predictions.share",
-               (timings.logmels + timings.encoding + timings.decodingPredictions) / timings.fullPipeline);
+        report(words ? "predictions.share.words" : "predictions.share", predictions / timings.fullPipeline);
     }
 }
 

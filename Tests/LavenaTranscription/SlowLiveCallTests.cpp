@@ -1,0 +1,250 @@
+#include "LavenaAudio/AudioFileReader.h"
+#include "LavenaAudio/MicrophoneCapture.h"
+#include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "LavenaAudio/SystemAudioCapture.h"
+#include "LavenaTranscription/TranscriptionPipeline.h"
+#include "LavenaTranscription/WhisperTranscriber.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/System/Host.h"
+#include "Tests/LavenaTranscription/ScriptedMeeting.h"
+#include "Tests/Support/PrivateSoundServer.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <thread>
+
+using namespace lavena;
+using platform::Date;
+using platform::Path;
+using testing::ElementsAre;
+using testing::SizeIs;
+
+namespace {
+
+const Path resources = LAVENA_RESOURCES;
+
+std::vector<float> phrase(const std::string& name) {
+    return AudioFileReader::samples(resources / "speech-mini/speech" / (name + ".wav"));
+}
+
+/// Adds a sound at a time of a 16 kHz recording, which grows as needed.
+void mix(std::vector<float>& recording, double seconds, const std::vector<float>& sound, float level = 1) {
+    const auto start = std::size_t(seconds * 16'000);
+    recording.resize(std::max(recording.size(), start + sound.size()));
+    for (std::size_t i = 0; i < sound.size(); ++i) recording[start + i] += sound[i] * level;
+}
+
+/// As a microphone at 48 kHz hears it.
+std::vector<float> tripled(const std::vector<float>& sound) {
+    std::vector<float> samples;
+    for (std::size_t i = 0; i + 1 < sound.size(); ++i)
+        for (int third = 0; third < 3; ++third)
+            samples.push_back((sound[i] * float(3 - third) + sound[i + 1] * float(third)) / 3);
+    return samples;
+}
+
+std::shared_ptr<WhisperTranscriber> smallModel(const Path& folder) {
+    const Path models = folder / "models/tensylinc/auralex-coreml";
+    std::filesystem::create_directories(models);
+    std::filesystem::create_directory_symlink(resources / "speech-mini", models / "openai_whisper-mini");
+    WhisperTranscriber::Settings settings;
+    settings.model = "mini";
+    settings.language = "en";
+    settings.downloadBase = folder;
+    auto transcriber = std::make_shared<WhisperTranscriber>(settings);
+    transcriber->prepare();
+    return transcriber;
+}
+
+/// Files that this process could write its sound to. Shared memory and the test's own output are none.
+std::vector<Path> writableFiles() {
+    std::vector<Path> found;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        const int file = std::stoi(entry.path().filename());
+        struct stat status {};
+        std::error_code gone;
+        const Path target = std::filesystem::read_symlink(entry.path(), gone);
+        if (file > 2 && !gone && fstat(file, &status) == 0 && S_ISREG(status.st_mode) &&
+            (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY && !target.string().starts_with("/memfd:"))
+            found.push_back(target);
+    }
+    return found;
+}
+
+class SlowLiveCallTests : public testing::Test {
+protected:
+    /// By time: who said what.
+    std::vector<Segment> stored(MeetingDatabase& database) {
+        auto segments = database.store->segments(database.meetingId);
+        std::ranges::sort(segments, {}, &Segment::start);
+        return segments;
+    }
+
+    const platform::TemporaryFolder models;
+};
+
+TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
+    test::PrivateSoundServer server;
+    const auto microphone = server.plugInMicrophone("desk", 48'000, 2);
+    std::vector<float> far, near;
+    mix(far, 0, phrase("en-meeting"));
+    mix(near, 3.5, phrase("en-report"));
+    mix(far, 7, phrase("en-room"));
+    mix(near, 10.5, phrase("en-number"));
+    mix(near, 0.1, far, 0.3f); // the room hears the loudspeaker
+
+    const auto transcriber = smallModel(models.path());
+    MeetingDatabase database(Date::now() - 5);
+    TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, transcriber,
+                                   HallucinationFilter(HallucinationFilter::defaultPhrases()), true);
+    std::atomic<std::int64_t> echoes = 0;
+    pipeline.onEchoSuppressed = [&](std::int64_t count) { echoes = count; };
+    pipeline.start({std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()});
+    const auto caller = server.play(far, 16'000, "zoom");
+    const double begun = Date::now() - database.startedAt;
+    microphone->hear(tripled(near));
+    caller->wait();
+    for (const Path& file : writableFiles()) EXPECT_EQ(file.parent_path(), database.folder.path());
+    microphone->wait();
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_GE(database.store->segmentCount(database.meetingId), 3) << "written down as they talk";
+    pipeline.stop();
+    pipeline.drain();
+
+    const struct {
+        Speaker speaker;
+        const char* text;
+        double start, end;
+    } said[] = {{Speaker::others, "The meeting starts at ten.", 0.5, 2.18},
+                {Speaker::me, "Please finish the report next week.", 4, 6.18},
+                {Speaker::others, "Room number seven is open.", 7.5, 9.01},
+                {Speaker::me, "My number is eight nine two six.", 11, 12.99}};
+    const auto segments = stored(database);
+    ASSERT_THAT(segments, SizeIs(std::size(said)));
+    for (std::size_t i = 0; i < segments.size(); ++i) {
+        EXPECT_EQ(segments[i].speaker, said[i].speaker);
+        EXPECT_EQ(segments[i].text, said[i].text);
+        // An utterance begins 0.2 s before its first sound and ends 0.7 s after the last.
+        EXPECT_NEAR(segments[i].start, begun + said[i].start - 0.2, 0.5);
+        EXPECT_NEAR(segments[i].end, begun + said[i].end + 0.7, 0.5);
+    }
+    EXPECT_EQ(echoes, 2);
+    std::uintmax_t bytes = 0;
+    for (const auto& file : std::filesystem::directory_iterator(database.folder.path()))
+        bytes += file.file_size();
+    EXPECT_LT(bytes, far.size() * 2) << "as much as the sound of one side";
+}
+
+/// Recognises nothing while it is down.
+class UnreliableTranscriber : public SpeechTranscriber {
+public:
+    explicit UnreliableTranscriber(std::shared_ptr<SpeechTranscriber> inner) : inner_(std::move(inner)) {}
+    std::string transcribe(std::span<const float> samples) override {
+        if (isDown) throw platform::Error("down");
+        return inner_->transcribe(samples);
+    }
+    std::atomic<bool> isDown = false;
+
+private:
+    std::shared_ptr<SpeechTranscriber> inner_;
+};
+
+TEST_F(SlowLiveCallTests, WhatWasSaidBeforeAFailureIsKept) {
+    test::PrivateSoundServer server;
+    const auto microphone = server.plugInMicrophone();
+    const auto transcriber = std::make_shared<UnreliableTranscriber>(smallModel(models.path()));
+    MeetingDatabase database;
+    TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, transcriber,
+                                   HallucinationFilter({}), true);
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::vector<std::string> events;
+    const auto note = [&](const std::string& event) {
+        std::lock_guard lock(mutex);
+        events.push_back(event);
+        changed.notify_all();
+    };
+    const auto happens = [&](const std::string& event) {
+        std::unique_lock lock(mutex);
+        return changed.wait_for(lock, std::chrono::seconds(60),
+                                [&] { return std::ranges::find(events, event) != events.end(); });
+    };
+    pipeline.onSegment = [&](const Segment& segment) { note(segment.text); };
+    pipeline.onError = [&](const std::exception_ptr&) { note("not recognised"); };
+    pipeline.onSourceError = [&](Speaker speaker, const std::exception_ptr&) {
+        note(std::string(rawValue(speaker)) + " lost");
+    };
+    pipeline.start({std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()});
+
+    server.play(phrase("en-meeting"))->wait();
+    EXPECT_TRUE(happens("The meeting starts at ten."));
+    transcriber->isDown = true;
+    server.play(phrase("en-report"))->wait();
+    EXPECT_TRUE(happens("not recognised"));
+    transcriber->isDown = false;
+    server.play(phrase("en-room"))->wait();
+    EXPECT_TRUE(happens("Room number seven is open."));
+    microphone->hear(tripled(phrase("en-number")));
+    microphone->wait();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // on its way to the pipeline
+
+    server.crash();
+    EXPECT_TRUE(happens("others lost"));
+    EXPECT_TRUE(happens("me lost"));
+    pipeline.stop();
+    pipeline.drain();
+    std::vector<std::string> texts;
+    for (const Segment& segment : stored(database)) texts.push_back(segment.text);
+    EXPECT_THAT(texts, ElementsAre("The meeting starts at ten.", "Room number seven is open.",
+                                   "My number is eight nine two six."));
+}
+
+TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
+    std::vector<float> recording;
+    for (int meeting = 1; meeting <= 6; ++meeting)
+        mix(recording, double(recording.size()) / 16'000 + 1,
+            AudioFileReader::samples(resources / "voices-mini/meetings" /
+                                     ("meeting" + std::to_string(meeting) + ".flac")));
+    recording.resize(recording.size() + 16'000);
+    const int rounds = int(3600 * 16'000 / recording.size()) + 1;
+
+    MeetingDatabase database;
+    const auto speakerAudio = std::make_shared<SpeakerAudioBuffer>(2 * 3600);
+    TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt,
+                                   smallModel(models.path()), HallucinationFilter({}), true, speakerAudio);
+    std::atomic<std::int64_t> backlog = 0;
+    std::atomic<int> errors = 0;
+    pipeline.onBacklogChange = [&](std::int64_t now) { backlog = now; };
+    pipeline.onError = [&](const std::exception_ptr&) { ++errors; };
+    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    pipeline.start({source});
+
+    SpeechSegmenter segmenter;
+    std::vector<double> expected, found; // starts of utterances
+    std::vector<std::uint64_t> memory;
+    for (int round = 0; round < rounds; ++round) {
+        source->hand(recording);
+        for (const Utterance& utterance : segmenter.feed(recording))
+            expected.push_back(double(utterance.startSample) / 16'000);
+        while (backlog > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        memory.push_back(platform::host::memoryInUse() -
+                         std::uint64_t(speakerAudio->storedSamples()) * sizeof(std::int16_t));
+    }
+    pipeline.stop();
+    pipeline.drain();
+    for (const Segment& segment : stored(database)) found.push_back(segment.start);
+    EXPECT_EQ(found, expected);
+    EXPECT_GT(found.size(), 200u);
+    EXPECT_EQ(errors, 0);
+    EXPECT_EQ(speakerAudio->storedSamples(), rounds * std::int64_t(recording.size()));
+    // Less than a tenth of the sound that went through meanwhile.
+    const std::uint64_t sound = std::uint64_t(rounds) * recording.size() * sizeof(float);
+    EXPECT_LT(memory.back(), memory[2] + sound / 10);
+}
+
+} // namespace

@@ -78,8 +78,9 @@ std::vector<float> resampledLinearly(const std::vector<float>& samples, double s
 AudioConverterError::AudioConverterError(Case why, const std::string& reason)
     : Error(textOf(why, reason)), kind(why) {}
 
-std::vector<float> AudioConverter::convert(const AVAudioFormat& source, const AVAudioFormat& target,
-                                           double frames, const NextBuffer& next) const {
+std::vector<float> AudioConverter::convert(const char* activity, const AVAudioFormat& source,
+                                           const AVAudioFormat& target, double frames,
+                                           const NextBuffer& next) const {
     std::optional<platform::AVAudioConverter> converter;
     try {
         converter.emplace(source, target);
@@ -107,7 +108,7 @@ std::vector<float> AudioConverter::convert(const AVAudioFormat& source, const AV
         appendFirstChannel(output, samples);
     }
     if (debug_)
-        logger().debug(fmt::format("Audio resample: {:.0f} samples → {} samples, ratio: {}", frames,
+        logger().debug(fmt::format("{}: {:.0f} samples → {} samples, ratio: {}", activity, frames,
                                    samples.size(), double(samples.size()) / std::max(frames, 1.0)));
     return samples;
 }
@@ -116,7 +117,7 @@ std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path)
     platform::AVAudioFile file(path);
     const AVAudioFormat& format = file.processingFormat();
     AVAudioPCMBuffer buffer(format, std::max<std::size_t>(std::size_t(format.sampleRate), 4096));
-    return convert(format, AVAudioFormat::standard(targetFormat_.sampleRate, 1),
+    return convert("Audio resample", format, AVAudioFormat::standard(targetFormat_.sampleRate, 1),
                    double(file.estimatedLength()), [&, started = false]() mutable -> const AVAudioPCMBuffer* {
                        try {
                            file.read(buffer);
@@ -134,7 +135,8 @@ std::vector<float> AudioConverter::resample(std::vector<float> samples, double s
     const AVAudioFormat source = AVAudioFormat::standard(sampleRate, 1);
     if (!source.isValid()) throw AudioConverterError(Case::failedToCreateConverter);
     AVAudioPCMBuffer buffer(source, std::min(samples.size(), sliceFrames));
-    return convert(source, AVAudioFormat::standard(targetFormat_.sampleRate, 1), double(samples.size()),
+    return convert("Audio resample", source, AVAudioFormat::standard(targetFormat_.sampleRate, 1),
+                   double(samples.size()),
                    [&, position = std::size_t(0)]() mutable -> const AVAudioPCMBuffer* {
                        if (position == samples.size()) return nullptr;
                        const std::size_t count = std::min(samples.size() - position, buffer.frameCapacity());
@@ -161,7 +163,7 @@ std::vector<float> AudioConverter::resampleBuffer(const AVAudioPCMBuffer& buffer
         if (format.sampleRate == targetFormat_.sampleRate) return samples;
         return resampledLinearly(samples, format.sampleRate / targetFormat_.sampleRate);
     }
-    return convert(format, targetFormat_, double(buffer.frameLength()),
+    return convert("Audio conversion", format, targetFormat_, double(buffer.frameLength()),
                    [rest = &buffer]() mutable { return std::exchange(rest, nullptr); });
 }
 

@@ -42,8 +42,9 @@ public:
 
 private:
     using NextBuffer = std::function<const platform::AVAudioPCMBuffer*()>;
-    std::vector<float> convert(const platform::AVAudioFormat& source, const platform::AVAudioFormat& target,
-                               double frames, const NextBuffer& next) const;
+    std::vector<float> convert(const char* activity, const platform::AVAudioFormat& source,
+                               const platform::AVAudioFormat& target, double frames,
+                               const NextBuffer& next) const;
 
     platform::AVAudioFormat targetFormat_;
     bool debug_; ///< a line in the log for each conversion

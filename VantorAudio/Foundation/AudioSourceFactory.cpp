@@ -101,6 +101,8 @@ std::shared_ptr<const DiskBackedAudioSampleSource> convertedSource(const Path& f
     platform::File output(temporary.path, platform::File::Mode::create);
     const std::int64_t written = convert(audio, target, output);
     output.close();
+    logger().debug(
+        fmt::format("Streaming audio temp file size={} bytes", written * std::int64_t(sizeof(float))));
     logger().debug(fmt::format("Streaming audio total samples={}", written));
     return std::make_shared<DiskBackedAudioSampleSource>(platform::MemoryMap(temporary.path));
 }
@@ -120,20 +122,18 @@ std::shared_ptr<const DiskBackedAudioSampleSource> makeSource(const Path& file, 
 
 Result makeDiskBackedSource(const Path& file, int targetSampleRate) {
     const double start = platform::clocks::steadySeconds();
-    const auto failed = [](const std::exception& error) {
-        return fmt::format("Streaming audio source creation failed: {}", error.what());
-    };
     try {
         auto source = makeSource(file, targetSampleRate);
         return {std::move(source), platform::clocks::steadySeconds() - start};
     } catch (const AudioSourceError& error) {
-        logger().error(failed(error));
+        logger().error(fmt::format("Streaming conversion failed before file mapping: {}", error.what()));
         throw;
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const platform::Error& error) {
-        logger().error(failed(error));
-        throw AudioSourceError(failed(error));
+        const std::string message = fmt::format("Streaming audio source creation failed: {}", error.what());
+        logger().error(message);
+        throw AudioSourceError(message);
     }
 }
 

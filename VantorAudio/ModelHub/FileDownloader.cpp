@@ -189,11 +189,9 @@ void receive(HttpRequest request, const PartialFile& partial, const std::string&
              int attempt) {
     std::int64_t offset = partial.size();
     const std::string validator = partial.validator();
-    if (offset > 0 && !validator.empty() && options.expectedSize >= 1 && offset >= options.expectedSize) {
-        if (isValid(partial.data, path, options.expectedSize)) return;
-        partial.clear();
-        offset = 0;
-    } else if (offset > 0 && validator.empty()) {
+    const bool mayBeComplete = options.expectedSize >= 1 && offset >= options.expectedSize;
+    if (offset > 0 && (validator.empty() || mayBeComplete)) {
+        if (!validator.empty() && isValid(partial.data, path, options.expectedSize)) return;
         partial.clear();
         offset = 0;
     }

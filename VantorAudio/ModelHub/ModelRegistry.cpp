@@ -32,18 +32,18 @@ const Overrides::value_type* longestMatch(const Overrides& overrides, std::strin
     return longest;
 }
 
-std::string checked(std::string url) {
-    if (!platform::Url::parse(url)) throw InvalidURL(url);
-    return url;
-}
-
-/// Proxy addresses carry passwords, and broken ones too.
+/// Addresses carry passwords, and broken ones too.
 std::string withoutCredentials(const std::string& url) {
     const auto end = url.rfind('@');
     if (end == std::string::npos) return url;
     const auto scheme = url.find("://");
     const std::size_t start = scheme < end ? scheme + 3 : 0;
     return url.substr(0, start) + "***" + url.substr(end);
+}
+
+std::string checked(std::string url) {
+    if (!platform::Url::parse(url)) throw InvalidURL(withoutCredentials(url));
+    return url;
 }
 
 std::optional<std::string> parseProxyURL(const std::string& text, const char* type) {

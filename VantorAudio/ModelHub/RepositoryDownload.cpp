@@ -142,8 +142,10 @@ std::string RepositoryDownload::expectedRevision(Repo repo) {
 }
 
 platform::FileLock RepositoryDownload::lock(const Path& folder) {
-    files::createFolder(folder.parent_path());
-    return platform::FileLock(folder.parent_path() / ("." + folder.filename().string() + ".lock"),
+    // Beside the folder, which may be removed as a whole.
+    const Path named = folder.has_filename() ? folder : folder.parent_path();
+    files::createFolder(named.parent_path());
+    return platform::FileLock(named.parent_path() / ("." + named.filename().string() + ".lock"),
                               platform::checkCancellation);
 }
 
@@ -219,14 +221,14 @@ void RepositoryDownload::download(const Request& request, const std::set<std::st
     for (int i = 0; i < count; ++i) {
         const RemoteFile& file = list[std::size_t(i)];
         const Path& place = places[std::size_t(i)];
-        const bool isTransfer = !files::exists(place) && file.size != 0;
-        if (!files::exists(place)) {
+        const bool isMissing = !files::exists(place);
+        if (isMissing) {
             platform::checkCancellation();
             fetch(file, place, request, revision, reporter.liveBytesCallback(completed, total, i, count));
             pending.arrived(place);
         }
-        completed = std::min(total, completed + std::clamp<std::int64_t>(file.size, 0, total - completed));
-        if (!isTransfer) continue;
+        completed += std::clamp<std::int64_t>(file.size, 0, total - completed);
+        if (!isMissing || file.size == 0) continue;
         if ((i + 1) % 10 == 0 || i + 1 == count)
             logger().info(fmt::format("Downloaded {}/{} files", i + 1, count));
         reporter.reportDownload(i + 1, count, completed, total);

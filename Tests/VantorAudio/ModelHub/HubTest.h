@@ -17,6 +17,7 @@ protected:
     test::ModelHub server;
     tests::ScopedEnvironment address{"REGISTRY_URL", server.endpoint()};
     tests::ScopedEnvironment token{"HF_TOKEN", "secret"};
+    tests::ScopedEnvironment noProxy{"http_proxy", std::nullopt};
     platform::TemporaryFolder root;
 
     /// The transfers of contents so far.

@@ -116,7 +116,6 @@ TEST_F(RepositoryDownloadTest, AModelWhoseConnectionWasLostIsIncomplete) {
 }
 
 TEST_F(RepositoryDownloadTest, ANameThatLeadsOutStopsItBeforeAnythingChanges) {
-    const tests::ScopedEnvironment none("REGISTRY_URL", server.endpoint());
     files::createFolder(folder);
     files::write(folder / ".vantoraudio-revision", "older");
     files::write(folder / "vocab.json", "old");

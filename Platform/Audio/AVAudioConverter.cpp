@@ -14,6 +14,8 @@ namespace {
 
 /// The library counts frames in ints.
 constexpr std::size_t largestPiece = 1 << 20;
+/// It copies what it is given several times over: less at once is less memory.
+constexpr std::size_t inputPiece = 1 << 14;
 
 Resampler::Layout layoutOf(const AVAudioFormat& format) {
     if (!format.isValid()) {
@@ -90,7 +92,7 @@ struct AVAudioConverter::State {
                              "The input has not the converter's source format.");
         }
         for (std::size_t frame = 0; frame < input->frameLength();) {
-            const std::size_t count = std::min(input->frameLength() - frame, largestPiece);
+            const std::size_t count = std::min(input->frameLength() - frame, inputPiece);
             pointTo(inputRuns, *input, frame);
             run(output, output.frameCapacity() - output.frameLength(), inputRuns.data(), count);
             frame += count;

@@ -3,21 +3,20 @@
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/Constants.h"
 #include "Auralex/Models/WhisperError.h"
+#include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Tasks/Cancellation.h"
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace auralex {
 
-using platform::AVAudioConverter;
 using platform::AVAudioFormat;
 using platform::AVAudioPCMBuffer;
 
 namespace {
-
-const AVAudioFormat samplesFormat = AVAudioFormat::standard(Constants::sampleRate, 1);
 
 /// 0 for not-a-number too; the end of time is far behind every file's.
 std::int64_t frameAt(double seconds, double sampleRate) {
@@ -31,7 +30,7 @@ AudioFileReader::AudioFileReader(const platform::Path& path, AudioInputOptions::
     : file_(path),
       channelMode_(std::move(channelMode)),
       framesLeft_(std::numeric_limits<std::int64_t>::max()),
-      converter_(AVAudioFormat::standard(file_.processingFormat().sampleRate, 1), samplesFormat) {
+      converter_(AVAudioFormat::standard(file_.processingFormat().sampleRate, 1)) {
     const double rate = file_.processingFormat().sampleRate;
     const std::int64_t start = frameAt(startTime, rate);
     file_.setFramePosition(start);
@@ -39,19 +38,13 @@ AudioFileReader::AudioFileReader(const platform::Path& path, AudioInputOptions::
 }
 
 void AudioFileReader::read(std::vector<float>& samples, std::size_t count) {
-    constexpr std::size_t window = Constants::defaultWindowSamples;
-    while (count > 0 && !isAtEnd_) {
+    for (const std::size_t enough = samples.size() + count; samples.size() < enough && !isAtEnd_;) {
         platform::checkCancellation();
-        AVAudioPCMBuffer converted(samplesFormat, std::min(count, window));
-        isAtEnd_ = converter_.convert(converted, [this] { return nextPiece(); }) ==
-                   AVAudioConverter::OutputStatus::endOfStream;
-        const float* sound = converted.floatChannelData(0);
-        samples.insert(samples.end(), sound, sound + converted.frameLength());
-        count -= converted.frameLength();
+        readPiece(samples);
     }
 }
 
-AVAudioConverter::Input AudioFileReader::nextPiece() {
+void AudioFileReader::readPiece(std::vector<float>& samples) {
     const auto length = std::min<std::int64_t>(framesLeft_, Constants::defaultAudioReadFrameSize);
     AVAudioPCMBuffer piece(file_.processingFormat(), static_cast<std::size_t>(length));
     try {
@@ -60,10 +53,10 @@ AVAudioConverter::Input AudioFileReader::nextPiece() {
         throw WhisperError(WhisperError::Case::loadAudioFailed,
                            std::string("Failed to read audio file: ") + error.what());
     }
-    if (piece.frameLength() == 0) return {AVAudioConverter::InputStatus::endOfStream};
     framesLeft_ -= static_cast<std::int64_t>(piece.frameLength());
-    piece_ = AudioProcessor::convertToMono(std::move(piece), channelMode_);
-    return {AVAudioConverter::InputStatus::haveData, &*piece_};
+    isAtEnd_ = framesLeft_ == 0 || std::cmp_less(piece.frameLength(), length);
+    converter_.convert(AudioProcessor::convertToMono(std::move(piece), channelMode_), samples);
+    if (isAtEnd_) converter_.finish(samples);
 }
 
 std::size_t AudioFileReader::estimatedCount() const {

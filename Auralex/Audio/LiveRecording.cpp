@@ -1,6 +1,6 @@
 #include "Auralex/Audio/AudioProcessor.h"
+#include "Auralex/Audio/SampleConverter.h"
 #include "Auralex/Models/Constants.h"
-#include "Platform/Audio/AVAudioConverter.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Text/Numbers.h"
@@ -18,8 +18,6 @@
 namespace auralex {
 
 using platform::AudioError;
-using platform::AVAudioConverter;
-using platform::AVAudioFormat;
 using platform::AVAudioPCMBuffer;
 using platform::Microphone;
 using tensyl::Logging;
@@ -27,33 +25,6 @@ using tensyl::Logging;
 namespace {
 
 constexpr std::size_t bufferSamples = 1'600; // 0.1 s, as the microphone delivers them
-
-std::vector<float> channelOf(const AVAudioPCMBuffer& buffer) {
-    const float* samples = buffer.floatChannelData(0);
-    return {samples, samples + buffer.frameLength()};
-}
-
-/// One microphone's sound, buffer by buffer, as samples.
-class SampleConverter {
-public:
-    std::vector<float> convert(const AVAudioPCMBuffer& buffer) {
-        if (buffer.format().sampleRate == Constants::sampleRate) return channelOf(buffer);
-        const auto format = AVAudioFormat::standard(Constants::sampleRate, 1);
-        if (!converter_) converter_.emplace(buffer.format(), format);
-        AVAudioPCMBuffer samples(format, 2 * bufferSamples); // more than one buffer gives
-        const AVAudioPCMBuffer* next = &buffer;
-        converter_->convert(samples, [&]() -> AVAudioConverter::Input {
-            const auto* input = std::exchange(next, nullptr);
-            return {input ? AVAudioConverter::InputStatus::haveData
-                          : AVAudioConverter::InputStatus::noDataNow,
-                    input};
-        });
-        return channelOf(samples);
-    }
-
-private:
-    std::optional<AVAudioConverter> converter_;
-};
 
 } // namespace
 
@@ -93,9 +64,8 @@ struct AudioProcessor::Recorder {
     void open(std::optional<DeviceId> inputDeviceID) {
         const auto record = [this](std::optional<DeviceId> device) {
             auto opened = std::make_unique<Microphone>(device);
-            opened->start([this, converter = std::make_shared<SampleConverter>()](const auto& buffer) {
-                hear(buffer, *converter);
-            });
+            opened->start([this, converter = std::make_shared<std::optional<SampleConverter>>()](
+                              const auto& buffer) { hear(buffer, *converter); });
             microphone = std::move(opened);
         };
         try {
@@ -114,14 +84,22 @@ struct AudioProcessor::Recorder {
         stream.finish();
     }
 
-    void hear(const AVAudioPCMBuffer& buffer, SampleConverter& converter) {
-        try {
-            std::vector<float> heard = converter.convert(buffer);
-            if (isInputSuppressed) std::ranges::fill(heard, 0.0f);
-            processBuffer(heard);
-        } catch (const AudioError& error) {
-            Logging::error(std::string("Failed to resample buffer: ") + error.what());
+    void hear(const AVAudioPCMBuffer& buffer, std::optional<SampleConverter>& converter) {
+        std::vector<float> samples;
+        if (buffer.format().sampleRate == Constants::sampleRate) {
+            const float* sound = buffer.floatChannelData(0);
+            samples.assign(sound, sound + buffer.frameLength());
+        } else {
+            try {
+                if (!converter) converter.emplace(buffer.format());
+                converter->convert(buffer, samples);
+            } catch (const AudioError& error) {
+                Logging::error(std::string("Failed to resample buffer: ") + error.what());
+                return;
+            }
         }
+        if (isInputSuppressed) std::ranges::fill(samples, 0.0f);
+        processBuffer(samples);
     }
 
     void processBuffer(const std::vector<float>& buffer) {

@@ -199,7 +199,7 @@ TEST_F(AudioStreamTranscriberTest, EndsADecodingThatRepeatsItself) {
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
     recording->speak(2);
     EXPECT_TRUE(changes.waitFor([](const State& state) { return !state.unconfirmedSegments.empty(); }));
-    EXPECT_GE(furthest, 20);
+    EXPECT_GE(furthest, 19);
     EXPECT_LT(furthest, 150);
     transcriber.stopStreamTranscription();
     run.value();

@@ -1,0 +1,35 @@
+#include "LavenaSpeakers/DiarizationEngine.h"
+
+#include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "LavenaSpeakers/SpeakerDiarizer.h"
+
+#include <utility>
+
+namespace lavena {
+
+DiarizationEngine::DiarizationEngine()
+    : DiarizationEngine([diarizer = std::make_shared<SpeakerDiarizer>()](auto audio) {
+          diarizer->prepare(); // tries again after a failure
+          return diarizer->diarize(std::move(audio));
+      }) {}
+
+DiarizationEngine::DiarizationEngine(Pass pass)
+    : pass_(std::move(pass)), cancellation_(platform::Cancellation::current()) {}
+
+std::vector<SpeakerTurn> DiarizationEngine::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio) {
+    platform::Task<std::vector<SpeakerTurn>> task;
+    {
+        std::lock_guard lock(mutex_);
+        task = platform::Task<std::vector<SpeakerTurn>>(
+            [pass = pass_, before = last_, audio = std::move(audio)] {
+                if (before) before.wait();
+                platform::checkCancellation();
+                return pass(audio);
+            },
+            cancellation_);
+        last_ = task;
+    }
+    return task.value();
+}
+
+} // namespace lavena

@@ -1,0 +1,87 @@
+#include "LavenaSpeakers/MeetingDiarization.h"
+
+#include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "LavenaSpeakers/DiarizationEngine.h"
+#include "Platform/System/Log.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+namespace lavena {
+namespace {
+
+constexpr double longestMeeting = 3 * 3600;
+
+/// A pass listens to everything again, so passes get rarer as a meeting gets longer.
+bool isDue(double seconds, double lastPassSeconds) {
+    if (lastPassSeconds == 0) return seconds >= 60;
+    return seconds - lastPassSeconds >= std::max(120.0, 0.25 * lastPassSeconds);
+}
+
+} // namespace
+
+MeetingDiarization::MeetingDiarization(std::shared_ptr<DiarizationEngine> engine,
+                                       std::shared_ptr<TranscriptStore> store, std::int64_t meetingId)
+    : audio(std::make_shared<SpeakerAudioBuffer>(longestMeeting)),
+      engine_(std::move(engine)),
+      store_(std::move(store)),
+      meetingId_(meetingId) {}
+
+bool MeetingDiarization::livePassIfDue() {
+    {
+        std::lock_guard lock(mutex_);
+        if (running_ || finished_) return false;
+        const double seconds = double(audio->endPosition()) / SpeakerAudioBuffer::sampleRate;
+        if (!isDue(seconds, lastPassSeconds_)) return false;
+        running_ = true;
+    }
+    try {
+        return pass(false);
+    } catch (const std::exception&) {
+        return false; // logged; a later pass hears all of it again
+    }
+}
+
+bool MeetingDiarization::finish() {
+    for (;; platform::sleepSeconds(0.2)) {
+        std::lock_guard lock(mutex_);
+        if (running_) continue;
+        running_ = finished_ = true;
+        break;
+    }
+    struct LetGo {
+        SpeakerAudioBuffer& audio;
+        ~LetGo() { audio.clear(); }
+    } letGo{*audio};
+    return pass(true);
+}
+
+bool MeetingDiarization::pass(bool final) {
+    struct End {
+        MeetingDiarization& of;
+        ~End() {
+            std::lock_guard lock(of.mutex_);
+            of.running_ = false;
+        }
+    } end{*this};
+    try {
+        const auto heard = audio->snapshot();
+        if (heard->sampleCount() < 1) return false;
+        lastPassSeconds_ =
+            heard->duration(); // a failed pass counts too, or it would be tried again and again
+        const auto turns = SpeakerTurns::relabel(engine_->diarize(heard), previous_);
+        if (turns.empty()) return false;
+        previous_ = turns;
+        store_->replaceSpeakerTurns(meetingId_, turns, heard->duration(), final);
+        return true;
+    } catch (const std::exception& error) {
+        platform::log(platform::LogLevel::error, "local.lavena", "speakers",
+                      std::string(final ? "The last" : "A") + " speaker pass of meeting " +
+                          std::to_string(meetingId_) + " failed: " + error.what());
+        throw;
+    }
+}
+
+} // namespace lavena

@@ -1,0 +1,58 @@
+#include "LavenaSpeakers/SpeakerDiarizer.h"
+
+#include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/System/Host.h"
+#include "VantorAudio/Diarization/OfflineDiarizerManager.h"
+
+#include <utility>
+
+namespace lavena {
+namespace {
+
+vantor::OfflineDiarizerConfig configuration(std::optional<int> speakers, std::optional<double> threshold) {
+    vantor::OfflineDiarizerConfig config;
+    config.clustering.numSpeakers = speakers;
+    if (threshold) config.clustering.threshold = *threshold;
+    return config;
+}
+
+std::vector<SpeakerTurn> turns(const vantor::DiarizationResult& result) {
+    constexpr double mergeGap = 0.05;
+    std::vector<LabelledSegment> segments;
+    segments.reserve(result.segments.size());
+    for (const auto& segment : result.segments)
+        segments.push_back({segment.startTimeSeconds, segment.endTimeSeconds, segment.speakerId});
+    return SpeakerTurns::numbered(segments, mergeGap);
+}
+
+} // namespace
+
+platform::Path SpeakerDiarizer::defaultModelsFolder() {
+    return platform::folders::applicationSupport() / "Lavena" / "models" / "diarization";
+}
+
+bool SpeakerDiarizer::isSupported() { return platform::host::systemVersion().major > 14; }
+
+SpeakerDiarizer::SpeakerDiarizer(std::optional<int> speakers, std::optional<double> threshold,
+                                 platform::Path folder)
+    : folder_(std::move(folder)),
+      manager_(std::make_unique<vantor::OfflineDiarizerManager>(configuration(speakers, threshold))) {}
+
+SpeakerDiarizer::~SpeakerDiarizer() = default;
+
+void SpeakerDiarizer::prepare() {
+    platform::files::createFolder(folder_);
+    manager_->prepareModels(folder_);
+}
+
+std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::vector<float> samples) {
+    return turns(manager_->process(std::move(samples)));
+}
+
+std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio) {
+    return turns(manager_->process(std::move(audio)));
+}
+
+} // namespace lavena

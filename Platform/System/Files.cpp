@@ -247,6 +247,10 @@ bool isFolder(const Path& path) {
     auto found = info(path);
     return found && found->isFolder;
 }
+bool isExecutable(const Path& path) {
+    auto found = info(path);
+    return found && found->isFile && access(path.c_str(), X_OK) == 0;
+}
 
 void createFolder(const Path& folder) {
     if (mkdir(folder.c_str(), privateFolder) == 0) return;

@@ -52,6 +52,8 @@ std::optional<Info> info(const Path& path);
 std::optional<Info> linkInfo(const Path& path);
 bool exists(const Path& path);
 bool isFolder(const Path& path);
+/// A file, or a link to one, that the user may run.
+bool isExecutable(const Path& path);
 
 /// Makes the folder and its parents; one that exists is fine.
 void createFolder(const Path& folder);

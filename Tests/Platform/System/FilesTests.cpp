@@ -137,6 +137,17 @@ TEST(Files, FoldersArePrivateAndRemovedWithoutFollowingLinks) {
     EXPECT_EQ(failureOf([&] { files::readIfPresent(folder.path()); }), FileError::Case::isAFolder);
 }
 
+TEST(Files, OnlyFilesThatMayRunAreExecutable) {
+    TemporaryFolder folder;
+    files::write(folder / "tool", "");
+    EXPECT_FALSE(files::isExecutable(folder / "tool"));
+    std::filesystem::permissions(folder / "tool", std::filesystem::perms::owner_all);
+    std::filesystem::create_symlink("tool", folder / "link");
+    EXPECT_TRUE(files::isExecutable(folder / "link"));
+    EXPECT_FALSE(files::isExecutable(folder.path()));
+    EXPECT_FALSE(files::isExecutable(folder / "missing"));
+}
+
 TEST(Files, WalksParentsFirstAndOnlyWhereTold) {
     TemporaryFolder folder;
     for (const char* name : {"b/x/deep", "b/y", "a/z", "c"}) files::createFolder(folder / name);

@@ -1,5 +1,7 @@
 #include "LavenaCore/Assistant/ChatEngine.h"
 
+#include "Platform/Text/WhiteSpace.h"
+
 namespace lavena {
 
 std::string_view rawValue(ChatEngine engine) {
@@ -20,6 +22,66 @@ std::optional<ChatEngine> chatEngineWithRawValue(std::string_view text) {
     for (const ChatEngine engine : allChatEngines)
         if (rawValue(engine) == text) return engine;
     return std::nullopt;
+}
+
+std::optional<std::string_view> executable(ChatEngine engine) {
+    switch (engine) {
+    case ChatEngine::api:
+        break;
+    case ChatEngine::claudeCode:
+        return "claude";
+    case ChatEngine::codex:
+        return "codex";
+    case ChatEngine::gemini:
+        return "gemini";
+    }
+    return std::nullopt;
+}
+
+bool systemInPrompt(ChatEngine engine) { return engine == ChatEngine::codex || engine == ChatEngine::gemini; }
+
+std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::string>& model,
+                                   std::string_view system) {
+    std::vector<std::string> list;
+    const auto addModel = [&](const char* option) {
+        const std::string_view given = model ? *model : std::string_view();
+        const auto name = platform::text::trimmed(given, platform::text::Space::blanks);
+        if (!name.empty()) list.insert(list.end(), {option, std::string(name)});
+    };
+    switch (engine) {
+    case ChatEngine::api:
+        break;
+    case ChatEngine::claudeCode:
+        list = {"-p",
+                "--output-format",
+                "stream-json",
+                "--verbose",
+                "--include-partial-messages",
+                "--tools",
+                "",
+                "--strict-mcp-config",
+                "--disable-slash-commands",
+                "--setting-sources",
+                "",
+                "--no-session-persistence",
+                "--system-prompt",
+                std::string(system)};
+        addModel("--model");
+        break;
+    case ChatEngine::codex:
+        list = {"exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only"};
+        addModel("-m");
+        list.push_back("-");
+        break;
+    case ChatEngine::gemini:
+        list = {
+            "--output-format", "json", "-p",
+            "Odpowiedz na ostatnie pytanie użytkownika z wejścia, zgodnie z zasadami na początku wejścia. "
+            "Nie używaj narzędzi."};
+        addModel("-m");
+        break;
+    }
+    return list;
 }
 
 } // namespace lavena

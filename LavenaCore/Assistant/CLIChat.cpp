@@ -1,0 +1,71 @@
+#include "LavenaCore/Assistant/CLIChat.h"
+
+#include "LavenaCore/Assistant/CLIOutputParser.h"
+#include "LavenaCore/Assistant/CLIRunError.h"
+#include "LavenaCore/Assistant/CLIRunner.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <fmt/format.h>
+
+#include <vector>
+
+namespace lavena {
+
+namespace {
+
+std::string contentText(const JSONValue* content) {
+    if (!content) return "";
+    if (const std::string* text = content->stringValue()) return *text;
+    std::vector<std::string> texts;
+    if (const JSONValue::Array* blocks = content->arrayValue())
+        for (const JSONValue& block : *blocks)
+            if (const std::string* text = block.findText("text")) texts.push_back(*text);
+    return platform::text::joined(texts, "\n\n");
+}
+
+} // namespace
+
+std::string CLIPrompt::render(std::optional<std::string_view> system, const JSONValue::Array& messages) {
+    std::string prompt;
+    if (system)
+        prompt =
+            fmt::format("<zasady>\n{}\n- Nie używaj żadnych narzędzi ani poleceń: odpowiadasz wyłącznie na "
+                        "podstawie tego tekstu.\n</zasady>\n\n",
+                        *system);
+    for (const JSONValue& message : messages) {
+        const std::string* role = message.findText("role");
+        if (!role) continue;
+        const char* tag = *role == "assistant" ? "asystent" : "użytkownik";
+        prompt += fmt::format("<{0}>\n{1}\n</{0}>\n\n", tag, contentText(message.find("content")));
+    }
+    return prompt;
+}
+
+std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
+                            const std::optional<std::string>& model, std::string_view system,
+                            const JSONValue::Array& messages,
+                            const std::function<void(std::string_view)>& onDelta,
+                            const std::optional<std::string>& path) {
+    const auto prompt =
+        CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
+    CLIOutputParser parser(engine);
+    std::optional<CLIRunError> failure;
+    try {
+        CLIRunner::run(executable, arguments(engine, model, system), prompt, path,
+                       [&](std::string_view line) {
+                           const CLIEvent event = parser.consume(line);
+                           if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
+                       });
+    } catch (const CLIRunError& error) {
+        failure = error;
+    }
+    parser.finish();
+    // What the program says itself explains more than its exit status.
+    if (parser.errorMessage()) throw CLIRunError::answer(*parser.errorMessage());
+    if (failure) throw *failure;
+    if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
+        throw CLIRunError::emptyAnswer();
+    return parser.text();
+}
+
+} // namespace lavena

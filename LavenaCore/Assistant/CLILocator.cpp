@@ -1,0 +1,46 @@
+#include "LavenaCore/Assistant/CLILocator.h"
+
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+
+namespace lavena::CLILocator {
+
+const std::string& shellPath() {
+    static const std::string path = readShellPath();
+    return path;
+}
+
+std::string readShellPath() {
+    const std::string usual = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
+    platform::ChildOptions shell{platform::environment::get("SHELL").value_or("/bin/zsh"),
+                                 {"-lc", R"(printf %s "$PATH")"}};
+    shell.input = shell.errors = platform::ChildOptions::Pipe::none;
+    try {
+        const auto result = platform::run(shell, "", 5);
+        // A program that the profile started may keep the pipe when the shell itself has long answered.
+        const bool hung = result.timedOut && result.exit.signal != 0;
+        if (hung || result.output.empty() || !platform::utf8::isValid(result.output)) return usual;
+        return result.output + ":" + usual;
+    } catch (const platform::LaunchError&) {
+        return usual;
+    }
+}
+
+std::optional<platform::Path> find(std::string_view name, std::string_view path) {
+    std::vector<platform::Path> folders;
+    for (const std::string_view folder : platform::text::split(path, ":"))
+        if (!folder.empty()) folders.emplace_back(folder);
+    for (const char* folder : {".local/bin", ".npm-global/bin", ".bun/bin", ".volta/bin", "bin"})
+        folders.push_back(platform::folders::home() / folder);
+    folders.insert(folders.end(), {"/opt/homebrew/bin", "/usr/local/bin"});
+
+    for (const platform::Path& folder : folders)
+        if (auto program = folder / name; platform::files::isExecutable(program)) return program;
+    return std::nullopt;
+}
+
+} // namespace lavena::CLILocator

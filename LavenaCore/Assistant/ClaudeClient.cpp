@@ -1,0 +1,113 @@
+#include "LavenaCore/Assistant/ClaudeClient.h"
+
+#include "LavenaCore/Assistant/ClaudeError.h"
+#include "LavenaCore/Assistant/LineSplitter.h"
+#include "Platform/Json/Json.h"
+#include "Platform/Net/Http.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+
+namespace lavena {
+
+namespace {
+
+using platform::text::Space;
+
+/// Services repeat keys in their messages, and messages reach windows and reports.
+std::string withoutKey(std::string_view text, std::string_view apiKey) {
+    constexpr std::size_t shortestKey = 8; // removing less would only tear words apart
+    const auto key = platform::text::trimmed(apiKey, Space::ascii);
+    return key.size() < shortestKey ? std::string(text) : platform::text::replacing(text, key, "…");
+}
+
+std::optional<JSONValue> parsed(std::string_view text) {
+    try {
+        return JSONValue::parse(text);
+    } catch (const platform::JsonError&) {
+        return std::nullopt;
+    }
+}
+
+/// The event in a line of the stream, if it holds one.
+std::optional<JSONValue> eventIn(std::string_view line) {
+    constexpr std::string_view field = "data:";
+    return line.starts_with(field) ? parsed(line.substr(field.size())) : std::nullopt;
+}
+
+ClaudeError failure(int status, std::string_view body, std::string_view apiKey) {
+    const auto json = parsed(body);
+    const JSONValue* error = json ? json->find("error") : nullptr;
+    const std::string* type = error ? error->findText("type") : nullptr;
+    const std::string* message = error ? error->findText("message") : nullptr;
+    return ClaudeError::http(status, type ? std::optional(*type) : std::nullopt,
+                             withoutKey(message ? *message : platform::utf8::repaired(body), apiKey));
+}
+
+StreamAccumulator sendOnce(const platform::HttpRequest& request, std::string_view apiKey,
+                           const ClaudeClient::TextReceiver& onText) {
+    StreamAccumulator answer;
+    LineSplitter lines("\r\n", [&](std::string_view line) {
+        const auto event = eventIn(line);
+        if (!event) return;
+        std::optional<std::string> piece;
+        try {
+            piece = answer.apply(*event);
+        } catch (const ClaudeError& error) {
+            // Text that the user has seen must not come a second time.
+            if (!answer.content().empty())
+                throw ClaudeError::stream("interrupted", withoutKey(error.what(), apiKey));
+            throw ClaudeError::stream(*error.type, withoutKey(error.message, apiKey));
+        }
+        if (piece && onText) onText(*piece);
+    });
+
+    int status = 0;
+    std::string errorBody;
+    const platform::HttpClient::Receiver receiver{.onResponse =
+                                                      [&](const platform::HttpResponse& response) {
+                                                          status = response.status;
+                                                          return true;
+                                                      },
+                                                  .onData =
+                                                      [&](std::string_view bytes) {
+                                                          status == 200 ? lines.append(bytes)
+                                                                        : void(errorBody += bytes);
+                                                          return true;
+                                                      }};
+    platform::HttpClient::shared().stream(request, receiver);
+    if (status != 200) throw failure(status, errorBody, apiKey);
+    lines.flush();
+
+    if (!answer.finished()) throw ClaudeError::invalidResponse("stream ended before message_stop");
+    if (!answer.isRefusal() && platform::text::trimmed(answer.text(), Space::blanksAndBreaks).empty())
+        throw ClaudeError::invalidResponse("no text in the answer");
+    return answer;
+}
+
+} // namespace
+
+StreamAccumulator ClaudeClient::send(std::string_view system, const JSONValue::Array& messages,
+                                     const std::string& apiKey, const TextReceiver& onText) const {
+    if (apiKey.empty()) throw ClaudeError::missingAPIKey();
+
+    platform::HttpRequest request;
+    request.url = config.endpoint;
+    request.method = "POST";
+    for (auto& [name, value] : ClaudeRequest::headers(config, apiKey)) request.headers.add(name, value);
+    request.body = ClaudeRequest::body(config, system, messages, true).serializedString();
+    request.silenceSeconds = 600;
+    request.redirects = platform::HttpRequest::Redirects::handBack; // they would carry the key elsewhere
+
+    double delaySeconds = retryBaseDelaySeconds;
+    for (int attempt = 0;; ++attempt, delaySeconds *= 3) {
+        try {
+            return sendOnce(request, apiKey, onText);
+        } catch (const ClaudeError& error) {
+            if (!error.isRetryable() || attempt >= maxRetries) throw;
+        }
+        platform::sleepSeconds(delaySeconds);
+    }
+}
+
+} // namespace lavena

@@ -1,0 +1,108 @@
+#include "LavenaCore/Assistant/CLIChat.h"
+
+#include "LavenaCore/Assistant/CLIRunError.h"
+#include "Platform/Tasks/Stream.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/LavenaCore/Assistant/Program.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+
+namespace {
+
+const auto question = JSONValue::object({{"role", "user"}, {"content", "Co $(ustalono)?"}});
+
+/// A script's line that tells a piece of the answer as Claude Code does. The text is JSON.
+std::string piece(const std::string& text) {
+    return R"(echo '{"type":"stream_event","event":{"type":"content_block_delta",)"
+           R"("delta":{"type":"text_delta","text":")" +
+           text + "\"}}}'\n";
+}
+
+class CLIChatTests : public testing::Test {
+protected:
+    /// Asks a stand-in that runs the script.
+    std::string ask(ChatEngine engine, std::string_view script) {
+        heard.clear();
+        return CLIChat::answer(
+            engine, tests::program(folder / "program", script), "m", "rules", {question},
+            [&](std::string_view piece) { heard += piece; }, "/usr/bin:/bin");
+    }
+    std::optional<CLIRunError> failure(ChatEngine engine, std::string_view script) {
+        try {
+            ask(engine, script);
+        } catch (const CLIRunError& error) {
+            return error;
+        }
+        return std::nullopt;
+    }
+
+    platform::TemporaryFolder folder;
+    std::string heard;
+};
+
+TEST_F(CLIChatTests, AnswersThroughEachProgram) {
+    // Each stand-in answers only if it was given what it needs.
+    const std::string claude = "[ \"${13} ${14} ${16}\" = '--system-prompt rules m' ] || exit 1\n"
+                               "[ \"$(cat)\" = '<użytkownik>\nCo $(ustalono)?\n</użytkownik>' ] || exit 2\n";
+    EXPECT_EQ(ask(ChatEngine::claudeCode, claude + piece("\\\\n Nic") + piece(".")), "\n Nic.");
+    EXPECT_EQ(heard, "\n Nic.");
+
+    EXPECT_EQ(ask(ChatEngine::codex, R"(
+        cat | head -n 1 | grep -q '^<zasady>$' || exit 1
+        echo '{"type":"item.completed","item":{"type":"agent_message","text":"Nic."}}')"),
+              "Nic.");
+    EXPECT_EQ(ask(ChatEngine::gemini, "echo 'Loaded.'; echo '{\"response\": \"Nic.\"}'"), "Nic.");
+    EXPECT_EQ(heard, "");
+}
+
+TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
+    const struct {
+        ChatEngine engine;
+        std::string script;
+        CLIRunError expected;
+    } cases[] = {
+        {ChatEngine::claudeCode, piece("a") + R"(echo '{"type":"result","is_error":true,"result":"limit"}')",
+         CLIRunError::answer("limit")},
+        {ChatEngine::codex, R"(echo '{"type":"turn.failed","error":{"message":"e"}}'; exit 1)",
+         CLIRunError::answer("e")},
+        {ChatEngine::gemini, R"(echo '{"error":{"message":"e"}}'; exit 1)", CLIRunError::answer("e")},
+        {ChatEngine::gemini, "echo partial; echo 'sign in' >&2; exit 4", CLIRunError::failed(4, "sign in")},
+        {ChatEngine::claudeCode, piece(" \\\\n"), CLIRunError::emptyAnswer()},
+    };
+    for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;
+}
+
+TEST_F(CLIChatTests, CancellingEndsASlowProgram) {
+    platform::Stream<bool> started;
+    const auto program = tests::program(folder / "program", piece("a") + "exec sleep 1000");
+    const platform::Task<> task([&] {
+        CLIChat::answer(
+            ChatEngine::claudeCode, program, {}, "", {}, [&](auto) { started.push(true); }, "/usr/bin:/bin");
+    });
+    started.next();
+    task.cancel();
+    EXPECT_THROW(task.value(), platform::CancellationError);
+}
+
+TEST(CLIPromptTests, RendersTheConversation) {
+    const JSONValue::Array messages{
+        JSONValue::parse(R"({"role":"user","content":[{"text":"a"},{"type":"image"},7,{"text":"b"}]})"),
+        JSONValue::parse(R"({"role":"assistant","content":[]})"),
+        JSONValue::parse(R"({"content":"nobody's"})"),
+        JSONValue::parse(R"({"role":"tool","content":"c"})"),
+        7,
+    };
+    const std::string conversation = "<użytkownik>\na\n\nb\n</użytkownik>\n\n<asystent>\n\n</asystent>\n\n"
+                                     "<użytkownik>\nc\n</użytkownik>\n\n";
+    EXPECT_EQ(CLIPrompt::render({}, messages), conversation);
+    EXPECT_EQ(
+        CLIPrompt::render("rules", messages),
+        "<zasady>\nrules\n- Nie używaj żadnych narzędzi ani poleceń: odpowiadasz wyłącznie na podstawie tego "
+        "tekstu.\n</zasady>\n\n" +
+            conversation);
+    EXPECT_EQ(CLIPrompt::render({}, {}), "");
+}
+
+} // namespace

@@ -1,0 +1,57 @@
+#include "LavenaCore/Assistant/CLILocator.h"
+
+#include "Tests/LavenaCore/Assistant/Program.h"
+#include "Tests/Support/Environment.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using platform::TemporaryFolder;
+using tests::ScopedEnvironment;
+
+namespace {
+
+const std::string usual = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
+
+std::string pathOfShell(std::string_view script) {
+    const TemporaryFolder folder;
+    const ScopedEnvironment shell("SHELL", tests::program(folder / "shell", script).native());
+    return CLILocator::readShellPath();
+}
+
+TEST(CLILocatorTests, AsksTheLoginShell) {
+    EXPECT_EQ(pathOfShell(R"(PATH=/from/profile; [ "$1" = -lc ] && eval "$2")"), "/from/profile:" + usual);
+    const std::string much(200'000, 'x'); // more than a pipe holds
+    EXPECT_EQ(pathOfShell("head -c 200000 /dev/zero | tr '\\0' x"), much + ":" + usual);
+    EXPECT_EQ(pathOfShell("exit 0"), usual);
+    EXPECT_EQ(pathOfShell("printf '\\377'"), usual);
+    const ScopedEnvironment shell("SHELL", "/missing");
+    EXPECT_EQ(CLILocator::readShellPath(), usual);
+}
+
+TEST(CLILocatorTests, AProgramOfTheProfileHoldsNobodyUp) {
+    const TemporaryFolder folder;
+    const std::string note = (folder / "pid").native();
+    EXPECT_EQ(pathOfShell("sleep 1000 & echo $! > " + note + "; printf /a"), "/a:" + usual);
+    std::system(("kill $(cat " + note + ")").c_str());
+}
+
+TEST(CLILocatorTests, AShellThatHangsIsEnded) { EXPECT_EQ(pathOfShell("printf /a; exec sleep 1000"), usual); }
+
+TEST(CLILocatorTests, FindsTheFirstProgramThatCanRun) {
+    const TemporaryFolder folder;
+    const ScopedEnvironment home("HOME", (folder / "home").native());
+    const std::string path =
+        (folder / "a").native() + "::" + (folder / "b").native() + ":" + (folder / "c").native();
+    platform::files::createFolder(folder / "a/lavena-tool");
+    platform::files::createFolder(folder / "b");
+    platform::files::write(folder / "b/lavena-tool", "no right to run it");
+    EXPECT_EQ(CLILocator::find("lavena-tool", path), std::nullopt);
+    const auto atHome = tests::program(folder / "home/.bun/bin/lavena-tool", "");
+    EXPECT_EQ(CLILocator::find("lavena-tool", path), atHome);
+    EXPECT_EQ(CLILocator::find("lavena-tool", ""), atHome);
+    const auto onPath = tests::program(folder / "c/lavena-tool", "");
+    EXPECT_EQ(CLILocator::find("lavena-tool", path), onPath);
+}
+
+} // namespace

@@ -1,0 +1,60 @@
+#include "LavenaCore/Assistant/CLIOutputParser.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+
+namespace {
+
+/// What the parser made of some lines: its events in short, then the text and the error.
+std::string read(ChatEngine engine, std::initializer_list<const char*> lines) {
+    CLIOutputParser parser(engine);
+    std::string events;
+    const auto add = [&](const CLIEvent& event) {
+        constexpr const char* marks[] = {"-", "+", "=", "!"};
+        events += marks[static_cast<int>(event.kind)] + event.text + " ";
+    };
+    for (const char* line : lines) add(parser.consume(line));
+    add(parser.finish());
+    return events + "text:" + parser.text() + " error:" + parser.errorMessage().value_or("none");
+}
+
+#define DELTA(type, text)                                                                                    \
+    R"({"type":"stream_event","event":{"type":")" type R"(","delta":{"type":"text_delta","text":")" text     \
+    R"("}}})"
+
+TEST(CLIOutputParserTests, ReadsClaudeCode) {
+    const auto claude = ChatEngine::claudeCode;
+    EXPECT_EQ(read(claude, {"{oops", "7", R"({"type":"system"})", DELTA("content_block_delta", "a"),
+                            DELTA("content_block_stop", "x"), DELTA("content_block_delta", "b") "\r",
+                            R"({"type":"result","result":"other"})"}),
+              "- - - +a - +b - - text:ab error:none");
+    EXPECT_EQ(read(claude, {R"({"type":"result","is_error":"no","result":"all"})"}),
+              "=all - text:all error:none");
+    EXPECT_EQ(read(claude, {DELTA("content_block_delta", "a"), R"({"type":"result","is_error":true})"}),
+              "+a !error - text:a error:error");
+    EXPECT_EQ(read(claude, {R"({"type":"result","is_error":true,"subtype":"s"})"}), "!s - text: error:s");
+}
+
+TEST(CLIOutputParserTests, ReadsCodex) {
+    EXPECT_EQ(
+        read(ChatEngine::codex, {R"({"type":"item.completed","item":{"type":"agent_message","text":"a"}})",
+                                 R"({"type":"item.completed","item":{"type":"reasoning","text":"x"}})",
+                                 R"({"type":"item.completed","item":{"type":"agent_message","text":"b"}})"}),
+        "=a - =a\n\nb - text:a\n\nb error:none");
+    EXPECT_EQ(read(ChatEngine::codex, {R"({"type":"error"})", R"({"type":"error","message":"m"})",
+                                       R"({"type":"turn.failed","error":{"message":"e"},"message":"m"})"}),
+              "!error !m !e - text: error:e");
+}
+
+TEST(CLIOutputParserTests, ReadsGemini) {
+    const auto gemini = ChatEngine::gemini;
+    EXPECT_EQ(read(gemini, {"Note", "{oops", R"({"response":"Hi"})"}), "- - - =Hi text:Hi error:none");
+    EXPECT_EQ(read(gemini, {"{", R"("response":"x",)", R"("error":{"message":"e"}})"}),
+              "- - - !e text: error:e");
+    EXPECT_EQ(read(gemini, {"", R"({"a":1})", " "}), R"(- - - ={"a":1} text:{"a":1} error:none)");
+    EXPECT_EQ(read(gemini, {" "}), "- - text: error:none");
+    EXPECT_EQ(read(ChatEngine::api, {R"({"type":"result","result":"x"})"}), "- - text: error:none");
+}
+
+} // namespace

@@ -1,0 +1,30 @@
+#include "LavenaCore/Assistant/ChatEngine.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using testing::ElementsAre;
+
+namespace {
+
+TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
+    EXPECT_THAT(arguments(ChatEngine::claudeCode, " \t", "rules"),
+                ElementsAre("-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages",
+                            "--tools", "", "--strict-mcp-config", "--disable-slash-commands",
+                            "--setting-sources", "", "--no-session-persistence", "--system-prompt", "rules"));
+    const auto withModel = arguments(ChatEngine::claudeCode, "\u00a0opus ", "rules");
+    EXPECT_THAT(std::vector(withModel.end() - 3, withModel.end()), ElementsAre("rules", "--model", "opus"));
+
+    EXPECT_THAT(arguments(ChatEngine::codex, " m ", "rules"),
+                ElementsAre("exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only", "-m",
+                            "m", "-"));
+    EXPECT_EQ(arguments(ChatEngine::codex, {}, "rules").back(), "-");
+
+    const auto gemini = arguments(ChatEngine::gemini, "m", "rules");
+    EXPECT_THAT(std::vector(gemini.begin(), gemini.begin() + 3),
+                ElementsAre("--output-format", "json", "-p"));
+    EXPECT_THAT(std::vector(gemini.begin() + 4, gemini.end()), ElementsAre("-m", "m"));
+    EXPECT_THAT(arguments(ChatEngine::api, "m", "rules"), ElementsAre());
+}
+
+} // namespace

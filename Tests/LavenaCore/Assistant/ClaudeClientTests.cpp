@@ -1,0 +1,183 @@
+#include "LavenaCore/Assistant/ClaudeClient.h"
+
+#include "LavenaCore/Assistant/ClaudeError.h"
+#include "Platform/Net/Http.h"
+#include "Platform/System/Date.h"
+#include "Platform/Tasks/Stream.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/Support/HttpServer.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+const std::string key = "sk-secret-0123456789";
+
+const std::string begin =
+    "event: message_start\r\ndata: {\"type\":\"message_start\",\"message\":{\"model\":\"m\"}}\r\n\r\n"
+    "data:{\"type\":\"content_block_start\",\"index\":0,\"content_block\":{\"type\":\"text\",\"text\":\"\"}}"
+    "\n\n";
+const std::string text = "data: "
+                         "{\"type\":\"content_block_delta\",\"index\":0,\"delta\":{\"type\":\"text_delta\","
+                         "\"text\":\"Zażółć \"}}\r"
+                         ": comment\ndata:\ndata: {broken\n"
+                         "data: "
+                         "\t{\"type\":\"content_block_delta\",\"index\":0,\"delta\":{\"type\":\"text_delta\","
+                         "\"text\":\"gęślą\"}}\n\n";
+const std::string end = "data: {\"type\":\"message_stop\"}"; // the last line needs no break
+
+std::string errorEvent(const std::string& type, const std::string& message = "busy") {
+    return R"(data: {"type":"error","error":{"type":")" + type + R"(","message":")" + message + "\"}}\n\n";
+}
+
+class ClaudeClientTests : public testing::Test {
+protected:
+    ClaudeClientTests() {
+        client.config.endpoint = server.url("/v1/messages");
+        client.retryBaseDelaySeconds = 0.02;
+    }
+    StreamAccumulator send(const std::string& apiKey = key) {
+        heard.clear();
+        return client.send("rules", {JSONValue::object({{"role", "user"}})}, apiKey,
+                           [&](std::string_view piece) { heard += piece; });
+    }
+    std::optional<ClaudeError> failure(const std::string& apiKey = key) {
+        try {
+            send(apiKey);
+        } catch (const ClaudeError& error) {
+            return error;
+        }
+        return std::nullopt;
+    }
+
+    test::HttpServer server;
+    ClaudeClient client;
+    std::string heard;
+};
+
+TEST_F(ClaudeClientTests, HandsOnAnAnswerWhereverItIsCut) {
+    for (const std::size_t pieceBytes : {1, 7, 0}) {
+        server.on("/v1/messages", {.body = begin + text + end, .chunked = true, .pieceBytes = pieceBytes});
+        EXPECT_EQ(send().text(), "Zażółć gęślą");
+        EXPECT_EQ(heard, "Zażółć gęślą");
+    }
+    const auto request = server.requests().front();
+    EXPECT_EQ(request.method, "POST");
+    EXPECT_EQ(request.header("x-api-key"), key);
+    EXPECT_EQ(request.header("authorization"), "");
+    EXPECT_EQ(request.header("anthropic-version"), "2026-10-21");
+    EXPECT_EQ(request.header("anthropic-beta"), "server-side-fallback-2026-07-01");
+    EXPECT_EQ(*JSONValue::parse(request.body).find("stream"), JSONValue(true));
+}
+
+TEST_F(ClaudeClientTests, TextArrivesWhileTheAnswerIsStillUnderWay) {
+    std::string heardBefore;
+    // The rest is sent only after the text has been heard.
+    platform::Stream<bool> wasHeard;
+    server.on("/v1/messages", {.body = begin + text + end,
+                               .chunked = true,
+                               .pieceBytes = (begin + text).size(),
+                               .beforePiece = [&](std::size_t sent) {
+                                   if (sent > 0) wasHeard.next();
+                               }});
+    client.send("", {}, key, [&](std::string_view piece) {
+        if (piece == "gęślą") wasHeard.push(true);
+    });
+}
+
+TEST_F(ClaudeClientTests, RepeatsWhatMayPassWithGrowingPauses) {
+    std::vector<double> times;
+    server.on("/v1/messages", [&](const auto&) {
+        times.push_back(platform::clocks::steadySeconds());
+        return test::HttpServer::Answer{.status = 529,
+                                        .body = R"({"error":{"type":"overloaded_error","message":"busy"}})"};
+    });
+    EXPECT_EQ(failure(), ClaudeError::http(529, "overloaded_error", "busy"));
+    ASSERT_EQ(times.size(), 3u);
+    EXPECT_GE(times[1] - times[0], client.retryBaseDelaySeconds);
+    EXPECT_GE(times[2] - times[1], client.retryBaseDelaySeconds * 3);
+
+    server.inTurn("/v1/messages",
+                  {{.status = 503}, {.body = errorEvent("api_error")}, {.body = begin + text + end}});
+    EXPECT_EQ(send().text(), "Zażółć gęślą");
+}
+
+TEST_F(ClaudeClientTests, ReportsWhatWillNotPass) {
+    const struct {
+        test::HttpServer::Answer answer;
+        ClaudeError expected;
+        const char* heard = "";
+    } cases[] = {
+        {{.status = 401, .body = R"({"error":{"type":"authentication_error","message":"no"}})"},
+         ClaudeError::http(401, "authentication_error", "no")},
+        {{.status = 400, .body = "<html>"}, ClaudeError::http(400, std::nullopt, "<html>")},
+        {{.body = errorEvent("invalid_request_error")}, ClaudeError::stream("invalid_request_error", "busy")},
+        {{.body = begin + text + errorEvent("api_error")},
+         ClaudeError::stream("interrupted", "Błąd strumienia api_error: busy"),
+         "Zażółć gęślą"},
+        {{.body = begin + text},
+         ClaudeError::invalidResponse("stream ended before message_stop"),
+         "Zażółć gęślą"},
+        {{.body = begin + end}, ClaudeError::invalidResponse("no text in the answer")},
+    };
+    for (const auto& row : cases) {
+        const std::size_t before = server.requests().size();
+        server.on("/v1/messages", row.answer);
+        EXPECT_EQ(failure(), row.expected) << row.expected.what();
+        EXPECT_EQ(heard, row.heard);
+        EXPECT_EQ(server.requests().size(), before + 1) << row.expected.what();
+    }
+    EXPECT_STREQ(ClaudeError::http(400, std::nullopt, "x").what(), "HTTP 400 : x");
+    EXPECT_EQ(failure(""), ClaudeError::missingAPIKey());
+    EXPECT_EQ(server.requests().size(), std::size(cases));
+
+    server.on("/v1/messages", {.body = begin + text + end, .cutAfter = begin.size() + text.size()});
+    EXPECT_THROW(send(), platform::HttpError);
+}
+
+TEST_F(ClaudeClientTests, ARefusalIsAnAnswerWithoutText) {
+    server.on("/v1/messages",
+              {.body = "data: {\"type\":\"message_delta\",\"delta\":{\"stop_reason\":\"refusal\"}}\n" + end});
+    EXPECT_TRUE(send().isRefusal());
+}
+
+TEST_F(ClaudeClientTests, TheKeyStaysBetweenTheUserAndTheService) {
+    test::HttpServer elsewhere;
+    server.on("/v1/messages", test::HttpServer::redirect(elsewhere.url("/v1/messages"), 307));
+    EXPECT_EQ(failure()->status, 307);
+    EXPECT_TRUE(elsewhere.requests().empty());
+
+    for (const test::HttpServer::Answer& answer :
+         {test::HttpServer::Answer{.status = 401,
+         .body = R"({"error":{"message":"wrong key )" + key + "\"}}"},
+          {.status = 401, .body = "x-api-key: " + key},
+          {.body = errorEvent("authentication_error", "wrong key " + key)},
+          {.body = begin + errorEvent("authentication_error", "wrong key " + key)}}) {
+        server.on("/v1/messages", answer);
+        const auto error = failure(key + "\n"); // as it is pasted
+        EXPECT_THAT(error->what(), HasSubstr("key"));
+        EXPECT_THAT(error->what() + error->message, Not(HasSubstr(key)));
+    }
+}
+
+TEST_F(ClaudeClientTests, CancellingEndsSilenceAndPauses) {
+    client.retryBaseDelaySeconds = 1000;
+    for (const test::HttpServer::Answer& answer :
+         {test::HttpServer::Answer{.body = begin + text + end, .stallAfter = begin.size()},
+          {.status = 529}}) {
+        const std::size_t before = server.requests().size();
+        server.on("/v1/messages", answer);
+        platform::Task<> task([&] { send(); });
+        EXPECT_TRUE(server.waitForRequests(before + 1));
+        EXPECT_FALSE(task.waitFor(0.02));
+        task.cancel();
+        EXPECT_THROW(task.value(), platform::Error);
+        EXPECT_EQ(server.requests().size(), before + 1);
+    }
+}
+
+} // namespace

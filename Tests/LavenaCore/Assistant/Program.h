@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Platform/System/Files.h"
+
+#include <string>
+#include <string_view>
+
+namespace tests {
+
+/// Writes a shell script that can be started, as a stand-in for an installed program.
+inline platform::Path program(const platform::Path& file, std::string_view script) {
+    platform::files::createFolder(file.parent_path());
+    platform::files::write(file, std::string("#!/bin/sh\n").append(script).append("\n"));
+    std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+    return file;
+}
+
+} // namespace tests

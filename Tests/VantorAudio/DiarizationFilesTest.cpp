@@ -73,7 +73,14 @@ TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
     ModelHub::setOfflineMode(true);
     expectKept("offline", 0);
     files::copy(voices / "speaker-diarization/FBank.mlmodelc", folder / "FBank.mlmodelc");
+    const std::string parameters = files::read(folder / "plda-parameters.json");
     files::write(folder / "plda-parameters.json", "{");
     expectKept("offline, damaged", 0);
     ModelHub::setOfflineMode(false);
+    server.hub.on(list, {.status = 500, .body = "{}"});
+    expectKept("the hub is out of order, damaged", 1);
+
+    files::write(folder / "plda-parameters.json", parameters);
+    OfflineDiarizerManager().prepareModels(root.path(), {}, /*forceRedownload=*/true);
+    EXPECT_TRUE(logged("forced reload: the model hub can't be reached"));
 }

@@ -38,7 +38,6 @@ void purgeDiarizerRepo(const Path& root, const char* complaint) {
 /// Whether the files themselves are at fault. Without a network, or when cancelled, deleting them would leave
 /// the user with nothing.
 bool aFreshCopyMayHelp(const std::exception& error) {
-    if (ModelHub::offlineMode()) return false;
     if (const auto* model = dynamic_cast<const platform::MLModelError*>(&error))
         return model->reason == platform::MLModelError::Reason::missing ||
                model->reason == platform::MLModelError::Reason::damaged;
@@ -65,7 +64,13 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     const Path root =
         std::filesystem::absolute(directory ? *directory : OfflineDiarizerModels::defaultModelsDirectory())
             .lexically_normal();
-    if (forceRedownload) purgeDiarizerRepo(root, "Failed to purge diarizer cache during forced reload");
+    if (forceRedownload) {
+        constexpr auto complaint = "Failed to purge diarizer cache during forced reload";
+        if (ModelHub::isAvailable(Repo::diarizer))
+            purgeDiarizerRepo(root, complaint);
+        else
+            logger().warning(fmt::format("{}: the model hub can't be reached", complaint));
+    }
     try {
         initialize(OfflineDiarizerModels::load(root, configuration));
         prewarmModels();
@@ -73,7 +78,7 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
         return;
     } catch (const std::exception& error) {
         logger().error(fmt::format("Initial offline diarizer model load failed: {}", error.what()));
-        if (!aFreshCopyMayHelp(error)) throw;
+        if (!aFreshCopyMayHelp(error) || !ModelHub::isAvailable(Repo::diarizer)) throw;
     }
 
     logger().info("Attempting fallback download and compilation");

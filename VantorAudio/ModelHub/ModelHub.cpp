@@ -137,6 +137,10 @@ void loadOrPurge(const Request& request, const Names& wanted, const std::functio
         return load(fetched);
     } catch (const std::exception& error) {
         if (!mayBlameCache(error)) throw;
+        if (!isAvailable(request.repo)) {
+            logger().warning("The model hub can't be reached; preserving model cache.");
+            throw;
+        }
     }
     {
         const auto lock = RepositoryDownload::lock(repositoryFolder(request.repo, request.directory));
@@ -178,6 +182,16 @@ Path repositoryFolder(Repo repo, const Path& directory) { return directory / rep
 
 bool offlineMode() { return HFClient::offlineMode(); }
 void setOfflineMode(bool offline) { HFClient::setOfflineMode(offline); }
+
+bool isAvailable(Repo repo) {
+    try {
+        HFTreeLister::listTree(repoInfo(repo).remotePath, RepositoryDownload::expectedRevision(repo), "",
+                               [](const std::string&, bool) { return false; });
+        return true;
+    } catch (const std::exception&) {
+        return false; // why doesn't matter to those who ask
+    }
+}
 
 std::map<std::string, MLModel> loadModels(const Request& request, const std::vector<std::string>& modelNames,
                                           platform::MLComputeUnits computeUnits) {

@@ -36,6 +36,9 @@ platform::Path repositoryFolder(Repo repo, const platform::Path& directory);
 bool offlineMode();
 void setOfflineMode(bool offline);
 
+/// Whether the hub answers for a repository now. Only then may local files go to be fetched anew.
+bool isAvailable(Repo repo);
+
 /// Where and how to look for a repository's files.
 struct Request {
     Repo repo;

@@ -83,6 +83,15 @@ TEST_F(ModelHubTest, AFailedDownloadLeavesTheOtherModelsAlone) {
     }
 }
 
+TEST_F(ModelHubTest, ADamagedModelTakesNoOthersWithItWhileTheHubIsAway) {
+    install();
+    files::write(folder / "FBank.mlmodelc/model.mil", "damaged");
+    EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
+    EXPECT_THROW(ModelHub::loadWithRecovery(request, {}, [] { throw std::runtime_error("damaged"); }),
+                 std::runtime_error);
+    EXPECT_TRUE(files::exists(folder / "PldaRho.mlmodelc/model.mil"));
+}
+
 TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     server.add(repository, diarizerFiles());
     install();

@@ -2,8 +2,8 @@
 //
 //   encoder.SIZE.share      arithmetic rate of the encoder, as a share of that of a plain matrix product
 //   decoder.SIZE.multiple   time for one token, as a multiple of the time to read the decoder's weights once
-//   encoder.SIZE.memory     greatest memory of the whole process, as a multiple of the weight file
-//   decoder.SIZE.memory
+//   encoder.SIZE.memory     the most memory that loading and predicting took, as a multiple of the weight
+//   file decoder.SIZE.memory
 //
 // ".one" behind a name: with one core instead of all.
 
@@ -28,6 +28,7 @@
 #include <omp.h>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -96,10 +97,12 @@ void readAll(const std::vector<std::uint64_t>& memory) {
                                    });
 }
 
-double greatestMemory() {
+/// What the system says of this process's memory, in bytes: "VmHWM" is the most it ever used, "VmRSS" what it
+/// uses now.
+double memoryOf(std::string_view kind) {
     std::ifstream status("/proc/self/status");
     for (std::string line; std::getline(status, line);)
-        if (line.starts_with("VmHWM:")) return std::strtod(line.c_str() + 6, nullptr) * 1024;
+        if (line.starts_with(kind)) return std::strtod(line.c_str() + kind.size() + 1, nullptr) * 1024;
     throw std::runtime_error("this system doesn't tell how much memory a process used");
 }
 
@@ -114,6 +117,7 @@ MLMultiArray noise(const MLMultiArray::Shape& shape) {
 }
 
 void measureEncoder(const std::filesystem::path& folder, const Size& size, const std::string& suffix) {
+    const double before = memoryOf("VmRSS");
     const MLModel model(folder);
     const MLMultiArray mel = noise({1, 80, 1, melFrames});
     const MLDictionaryFeatureProvider input({{"melspectrogram_features", mel}});
@@ -121,7 +125,7 @@ void measureEncoder(const std::filesystem::path& folder, const Size& size, const
     predict();
     if (suffix.empty())
         report(fmt::format("encoder.{}.memory", size.name),
-               greatestMemory() /
+               (memoryOf("VmHWM") - before) /
                    static_cast<double>(std::filesystem::file_size(folder / "weights" / "weight.bin")));
     PlainProduct product;
     const auto [prediction, shared, own] =
@@ -131,6 +135,7 @@ void measureEncoder(const std::filesystem::path& folder, const Size& size, const
 }
 
 void measureDecoder(const std::filesystem::path& folder, const Size& size, const std::string& suffix) {
+    const double before = memoryOf("VmRSS");
     const MLModel model(folder);
     const std::int64_t cached = size.width * size.layers;
     const auto token = MLMultiArray::ofInts({1}, {0}), place = MLMultiArray::ofInts({1}, {0});
@@ -155,7 +160,8 @@ void measureDecoder(const std::filesystem::path& folder, const Size& size, const
     predict();
     const auto weights = std::filesystem::file_size(folder / "weights" / "weight.bin");
     if (suffix.empty())
-        report(fmt::format("decoder.{}.memory", size.name), greatestMemory() / static_cast<double>(weights));
+        report(fmt::format("decoder.{}.memory", size.name),
+               (memoryOf("VmHWM") - before) / static_cast<double>(weights));
     const std::vector<std::uint64_t> memory(weights / 8, 1);
     const auto [prediction, reading] = quickest<2>(40, {predict, [&] { readAll(memory); }});
     report(fmt::format("decoder.{}.multiple{}", size.name, suffix), prediction / reading);

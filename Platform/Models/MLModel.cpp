@@ -90,10 +90,11 @@ MLState MLModel::makeState() const {
     std::map<std::string, MLMultiArray> arrays;
     for (const auto& [name, described] : modelDescription().stateDescriptionsByName) {
         if (!described.multiArrayConstraint) continue;
-        const auto type = described.multiArrayConstraint->dataType;
-        arrays.emplace(
-            name, MLMultiArray(described.multiArrayConstraint->shape,
-                               type == MLMultiArrayDataType::float16 ? MLMultiArrayDataType::float32 : type));
+        const MLMultiArrayConstraint& constraint = *described.multiArrayConstraint;
+        const bool isInteger = constraint.dataType == MLMultiArrayDataType::int32 ||
+                               constraint.dataType == MLMultiArrayDataType::int8;
+        arrays.emplace(name, MLMultiArray(constraint.shape, isInteger ? MLMultiArrayDataType::int32
+                                                                      : MLMultiArrayDataType::float32));
     }
     return MLState(std::move(arrays));
 }

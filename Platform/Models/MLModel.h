@@ -21,8 +21,8 @@ class MLState {
 public:
     explicit MLState(std::map<std::string, MLMultiArray> arrays);
 
-    /// The remembered array of that name, as single precision where the model declares half; throws for an
-    /// unknown name. Not while a prediction uses the state.
+    /// The remembered array of that name, of the type float32 or int32 whatever the model declares; throws
+    /// for an unknown name. Not while a prediction uses the state.
     const MLMultiArray& multiArray(const std::string& name) const;
 
 private:

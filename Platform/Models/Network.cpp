@@ -10,8 +10,7 @@
 #include <mutex>
 #include <new>
 #include <optional>
-#include <system_error>
-#include <tuple>
+#include <utility>
 
 namespace platform::network {
 namespace {
@@ -65,17 +64,26 @@ private:
     std::map<std::string, Entry> functions_;
 };
 
+/// Every file of a folder with its size and time: whatever was fetched again makes it another folder.
+using Identity = std::map<std::filesystem::path, std::pair<std::uintmax_t, std::filesystem::file_time_type>>;
+
+Identity identify(const std::filesystem::path& path) {
+    Identity files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(std::filesystem::canonical(path)))
+        if (entry.is_regular_file()) files[entry.path()] = {entry.file_size(), entry.last_write_time()};
+    return files;
+}
+
 std::shared_ptr<Folder> openFolder(const std::filesystem::path& path) {
-    // A folder that was fetched again is another one, though it has the same name.
-    using Identity = std::tuple<std::filesystem::path, std::filesystem::file_time_type, std::uintmax_t>;
     static std::mutex mutex;
     static std::map<Identity, std::weak_ptr<Folder>> open;
 
-    std::error_code error;
-    const auto program = std::filesystem::canonical(path, error) / "model.mil";
-    if (error) return std::make_shared<Folder>(path);
-    const Identity identity{program, std::filesystem::last_write_time(program, error),
-                            std::filesystem::file_size(program, error)};
+    Identity identity;
+    try {
+        identity = identify(path);
+    } catch (const std::filesystem::filesystem_error&) {
+        return std::make_shared<Folder>(path); // which says better what is wrong
+    }
     {
         const std::lock_guard lock(mutex);
         std::erase_if(open, [](const auto& entry) { return entry.second.expired(); });
@@ -84,7 +92,7 @@ std::shared_ptr<Folder> openFolder(const std::filesystem::path& path) {
     }
     auto folder = std::make_shared<Folder>(path);
     const std::lock_guard lock(mutex);
-    open[identity] = folder;
+    open[std::move(identity)] = folder;
     return folder;
 }
 
@@ -233,6 +241,13 @@ private:
             if (kept.size() > workspaces) kept.pop_back();
         }
 
+        void releaseIdle() {
+            const std::lock_guard lock(mutex);
+            workspaces -= idle.size();
+            idle.clear();
+            kept.clear();
+        }
+
         const std::vector<Shape> shapes;
         const Plan plan;
         std::mutex mutex;
@@ -302,6 +317,8 @@ private:
         auto made = std::make_shared<Prepared>(shapes, *function_, types, folder_->constants());
         if (auto known = knownPlan(shapes)) return known;
         const std::lock_guard lock(mutex_);
+        // The memory of shapes that may not come back isn't kept beside that of the new one.
+        for (const auto& other : plans_) other->releaseIdle();
         plans_.push_front(std::move(made));
         if (plans_.size() > mostPlans) plans_.pop_back();
         return plans_.front();

@@ -1,0 +1,53 @@
+#include "Tests/lavena_cli/Program.h"
+#include "Tests/lavena_cli/ScriptedSession.h"
+#include "lavena_cli/Commands.h"
+#include "lavena_cli/FileSource.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::MatchesRegex;
+using testing::Not;
+
+namespace {
+
+TEST(MeetingTests, AFileIsPlayedInPiecesAndEndsInSilence) {
+    std::vector<std::size_t> pieces;
+    float last = 0;
+    lavena::cli::FileSource source(std::vector<float>(4000, 1.0f));
+    source.onSamples = [&](std::span<const float> samples) {
+        pieces.push_back(samples.size());
+        last = samples.back();
+    };
+    source.start();
+    EXPECT_THAT(pieces, ElementsAre(1600, 1600, 800, 16'000));
+    EXPECT_EQ(last, 0);
+}
+
+TEST(MeetingTests, WithoutSpeakersOneLabelStandsForAll) {
+    const test::Program program;
+    const auto result = program.run({"meeting", "--no-speakers", test::meetings + "/meeting4.flac"});
+    EXPECT_EQ(result.exit.code, 0);
+    EXPECT_THAT(result.output, HasSubstr("# Próba\n\n- Start: "));
+    EXPECT_THAT(result.output, HasSubstr("\n- [00:00:00] Rozmówcy: Piotr zadzwoni dzisiaj. "));
+    EXPECT_THAT(result.errors, HasSubstr("nagranie 34.0 s; transkrypcja "));
+    EXPECT_THAT(result.errors, HasSubstr(", bez znaczników słów); rozpoznawanie rozmówców 0.0 s\n"
+                                         "wypowiedzi: 3, ze słowami: 0, rozmówców: 0\n"
+                                         "wypowiedzi, w których słowa nie składają się na tekst: 0\n"));
+    EXPECT_THAT(program.leftovers(), IsEmpty());
+}
+
+TEST(MeetingTests, TellsWhatGotLost) {
+    const auto printed = test::run(
+        lavena::cli::meeting, {"--no-speakers", "--reference", "none.txt", test::meetings + "/meeting4.flac"},
+        {{}, {{"Dzień dobry."}}, {}});
+    EXPECT_THAT(printed.output, HasSubstr("Rozmówcy: Dzień dobry.\n"));
+    EXPECT_THAT(printed.errors,
+                MatchesRegex("nie mogę odczytać none.txt[^\n]*\nwypowiedzi nierozpoznane: 2 \\(no text\\)\n"
+                             "nagranie .*"));
+    EXPECT_THAT(printed.errors, Not(HasSubstr("wzorzec")));
+}
+
+} // namespace

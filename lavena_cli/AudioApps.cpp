@@ -1,0 +1,77 @@
+#include "lavena_cli/AudioApps.h"
+
+#include "LavenaAudio/AudioActivityMonitor.h"
+#include "LavenaCore/Calls/CallApp.h"
+#include "LavenaCore/Calls/CallDetector.h"
+#include "Platform/System/StandardStreams.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "lavena_cli/Commands.h"
+#include "lavena_cli/Session.h"
+
+#include <fmt/format.h>
+
+#include <set>
+
+namespace lavena::cli {
+
+namespace {
+
+std::string classification(const AudioClientActivity& activity) {
+    const auto key = CallApp::key(activity);
+    if (!key) return "  (pomijana)";
+    const CallApp* app = CallApp::app(*key);
+    return fmt::format(" → {} [{}]", app ? app->name : activity.appName.value_or(*key), *key);
+}
+
+std::string description(const CallDetector::Event& event) {
+    const bool hasStarted = event.kind == CallDetector::Event::Kind::started;
+    return fmt::format("{}(appId: \"{}\")", hasStarted ? "started" : "ended", event.appId);
+}
+
+/// Until the user ends it, or whoever reads the output has left.
+void watch() {
+    CallDetector detector(3, 10);
+    std::set<std::string> enabled;
+    for (const CallApp& app : CallApp::all()) enabled.insert(app.id);
+    std::string previous;
+    while (!platform::streams::isOutputAbandoned()) {
+        const auto activities = AudioActivityMonitor::snapshot();
+        for (const AudioClientActivity& activity : activities)
+            if (auto key = CallApp::key(activity)) enabled.insert(std::move(*key));
+        const platform::Date now = platform::Date::now();
+        const std::string time = platform::calendar::iso8601Utc(now);
+        std::string news;
+        if (const std::string listing = describe(activities); listing != previous) {
+            news += fmt::format("[{}]\n{}\n", time, listing);
+            previous = listing;
+        }
+        if (const auto event = detector.update(activities, enabled, now))
+            news += fmt::format("[{}] zdarzenie: {}\n", time, description(*event));
+        platform::streams::writeOutput(news);
+        platform::sleepSeconds(2);
+    }
+}
+
+} // namespace
+
+std::string describe(const std::vector<AudioClientActivity>& activities) {
+    const auto answer = [](bool isTrue) { return isTrue ? "tak" : "nie"; };
+    std::vector<std::string> lines;
+    for (const AudioClientActivity& activity : activities) {
+        if (!activity.input && !activity.output) continue;
+        lines.push_back(fmt::format(
+            "{}{}  mikrofon={} dźwięk={}{}", activity.pid ? fmt::format("pid {}  ", *activity.pid) : "",
+            activity.bundleID.empty() ? "?" : activity.bundleID, answer(activity.input),
+            answer(activity.output), classification(activity)));
+    }
+    if (lines.empty()) return "(żadna aplikacja nie używa teraz mikrofonu ani nie odtwarza dźwięku)";
+    return platform::text::joined(lines, "\n");
+}
+
+void audioApps(Session& session) {
+    if (session.arguments.has("--watch")) return watch();
+    platform::streams::writeOutput(describe(AudioActivityMonitor::snapshot()) + "\n");
+}
+
+} // namespace lavena::cli

@@ -1,0 +1,19 @@
+#include "lavena_cli/FileSource.h"
+
+#include <algorithm>
+#include <span>
+
+namespace lavena::cli {
+
+void FileSource::start() {
+    constexpr std::size_t chunk = 1600;
+    for (std::span<const float> rest = samples_; !rest.empty();) {
+        const auto next = rest.first(std::min(chunk, rest.size()));
+        onSamples(next);
+        rest = rest.subspan(next.size());
+    }
+    samples_ = {};
+    onSamples(std::vector<float>(16'000));
+}
+
+} // namespace lavena::cli

@@ -1,0 +1,210 @@
+#include "LavenaCore/Speakers/DiarizationScore.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "LavenaCore/Transcripts/TranscriptFormatter.h"
+#include "LavenaTranscription/SpeechTranscriber.h"
+#include "LavenaTranscription/TranscriptionPipeline.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/System/Random.h"
+#include "Platform/System/StandardStreams.h"
+#include "Platform/Text/Numbers.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "lavena_cli/Commands.h"
+#include "lavena_cli/FileSource.h"
+#include "lavena_cli/Recording.h"
+#include "lavena_cli/Reference.h"
+#include "lavena_cli/Session.h"
+#include "lavena_cli/Stopwatch.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <memory>
+#include <set>
+
+namespace lavena::cli {
+
+namespace {
+
+using platform::streams::writeErrors;
+
+/// A database file that goes with the command, however that ends.
+class TemporaryDatabase {
+public:
+    TemporaryDatabase() = default;
+    TemporaryDatabase(const TemporaryDatabase&) = delete;
+    ~TemporaryDatabase() {
+        for (const char* ending : {"", "-wal", "-shm"}) {
+            try {
+                platform::files::remove(path.string() + ending);
+            } catch (const platform::FileError&) {
+                // It stays until the system clears its temporary files.
+            }
+        }
+    }
+
+    const platform::Path path =
+        platform::folders::temporary() / ("lavena-meeting-" + platform::uuid() + ".sqlite");
+};
+
+/// The recogniser as the pipeline gets it. The pipeline recognises to the end even when the command is told
+/// to end; from then on this refuses, and the end is near.
+class StoppableTranscriber : public SpeechTranscriber {
+public:
+    explicit StoppableTranscriber(std::shared_ptr<SpeechTranscriber> transcriber)
+        : transcriber_(std::move(transcriber)) {}
+
+    std::string transcribe(std::span<const float> samples) override {
+        const platform::CancellationScope scope(cancellation);
+        platform::checkCancellation();
+        return transcriber_->transcribe(samples);
+    }
+    RecognisedSpeech transcribeWords(std::span<const float> samples) override {
+        const platform::CancellationScope scope(cancellation);
+        platform::checkCancellation();
+        return transcriber_->transcribeWords(samples);
+    }
+
+    const platform::Cancellation cancellation = platform::Cancellation::current().child();
+
+private:
+    const std::shared_ptr<SpeechTranscriber> transcriber_;
+};
+
+/// Plays the recording through the pipeline of live meetings into the store. Tells how many utterances got
+/// lost on the way.
+void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptStore>& store,
+                std::int64_t meetingId, const std::shared_ptr<SpeechTranscriber>& sessionTranscriber) {
+    const auto transcriber = std::make_shared<StoppableTranscriber>(sessionTranscriber);
+    const auto source = std::make_shared<FileSource>(std::move(recording));
+    std::mutex mutex; // for the next three
+    int unrecognised = 0;
+    std::string reason;
+    std::exception_ptr unstored;
+
+    // From here on the pipeline's clock runs: sound that comes late is moved.
+    TranscriptionPipeline pipeline(store, meetingId, platform::Date::now(), transcriber,
+                                   HallucinationFilter(HallucinationFilter::defaultPhrases()), false);
+    pipeline.onError = [&](const std::exception_ptr& failure) {
+        const std::lock_guard lock(mutex);
+        try {
+            std::rethrow_exception(failure);
+        } catch (const StoreError&) {
+            unstored = failure;
+            transcriber->cancellation.cancel(); // the rest would be lost as well
+        } catch (const std::exception& error) {
+            ++unrecognised;
+            reason = error.what();
+        }
+    };
+    pipeline.start({source});
+    pipeline.stop();
+    pipeline.drain();
+
+    platform::checkCancellation();
+    if (unstored) std::rethrow_exception(unstored);
+    if (unrecognised > 0)
+        writeErrors(fmt::format("wypowiedzi nierozpoznane: {} ({})\n", unrecognised, reason));
+}
+
+/// Whether the words are the text, but for the spacing.
+bool addUp(const std::vector<TimedWord>& words, std::string_view text) {
+    using platform::text::Space, platform::text::splitAtSpace;
+    std::string joined;
+    for (const TimedWord& word : words) joined += word.text;
+    return splitAtSpace(joined, Space::property) == splitAtSpace(text, Space::property);
+}
+
+std::string statistics(const std::vector<Segment>& segments, const MeetingSpeakers& speakers) {
+    int withWords = 0, differing = 0;
+    for (const Segment& segment : segments) {
+        const auto words = speakers.words.find(segment.id);
+        if (words == speakers.words.end()) continue;
+        ++withWords;
+        if (!addUp(words->second, segment.text)) ++differing;
+    }
+    std::set<int> numbers;
+    for (const SpeakerTurn& turn : speakers.turns) numbers.insert(turn.speaker);
+    return fmt::format("wypowiedzi: {}, ze słowami: {}, rozmówców: {}\n"
+                       "wypowiedzi, w których słowa nie składają się na tekst: {}\n",
+                       segments.size(), withWords, numbers.size(), differing);
+}
+
+/// How far the transcript names those who really spoke.
+std::string comparison(const std::vector<Segment>& segments, const MeetingSpeakers& speakers,
+                       const Reference& reference) {
+    std::vector<SpeakerTurn> found;
+    for (const Segment& segment : segments)
+        for (const MeetingSpeakers::Piece& piece : speakers.pieces(segment))
+            if (piece.speaker) found.push_back({piece.start, piece.end, *piece.speaker});
+    const auto score = DiarizationScore::compute(reference, found, 0.01);
+
+    int correct = 0, confused = 0, unlabelled = 0;
+    for (const Segment& segment : segments) {
+        const auto words = speakers.words.find(segment.id);
+        if (words == speakers.words.end()) continue;
+        const auto pieces = speakers.pieces(segment);
+        for (const TimedWord& word : words->second) {
+            const std::string label(soleSpeaker(reference, (word.start + word.end) / 2));
+            if (label.empty()) continue;
+            const auto piece = std::ranges::find_if(pieces, [&](const MeetingSpeakers::Piece& each) {
+                return each.start <= word.start + 0.001 && word.end <= each.end + 0.001;
+            });
+            const auto expected = score.mapping.find(label);
+            if (piece == pieces.end() || !piece->speaker)
+                ++unlabelled;
+            else if (expected != score.mapping.end() && expected->second == *piece->speaker)
+                ++correct;
+            else
+                ++confused;
+        }
+    }
+    const int words = correct + confused + unlabelled;
+    const auto percent = [&](int count) { return 100.0 * count / std::max(words, 1); };
+    return fmt::format("plik vs wzorzec: właściwy rozmówca {:.1f}%, pomylony {:.1f}%, bez etykiety {:.1f}% "
+                       "(mowy ze wzorca)\n"
+                       "słowa (w mowie ze wzorca): właściwy rozmówca {:.1f}%, pomylony {:.1f}%, "
+                       "bez etykiety {:.1f}% ({} słów)\n",
+                       score.correct * 100, score.confused * 100, score.missed * 100, percent(correct),
+                       percent(confused), percent(unlabelled), words);
+}
+
+} // namespace
+
+void meeting(Session& session) {
+    const auto referenceFile = session.arguments.option("--reference");
+    std::vector<float> recording = readRecording(session.arguments.firstWithoutDashes());
+    const double length = duration(recording.size());
+    const auto reference = referenceFile ? readReference(*referenceFile) : std::nullopt;
+    if (referenceFile && !reference)
+        writeErrors("nie mogę odczytać " + *referenceFile + ", nie będzie oceny trafności\n");
+    if (!session.arguments.has("--no-speakers"))
+        writeErrors("rozmówcy nie są jeszcze rozpoznawani: transkrypcja jak z --no-speakers\n");
+    session.prepareTranscriber();
+
+    const TemporaryDatabase database;
+    const auto store = std::make_shared<TranscriptStore>(database.path);
+    Meeting meeting = store->createMeeting("Próba", platform::Date::now());
+    const Stopwatch transcription;
+    transcribe(std::move(recording), store, meeting.id, session.transcriber);
+    const double transcriptionSeconds = transcription.seconds();
+    const double speakerSeconds = 0;
+
+    std::vector<Segment> segments = store->segments(meeting.id);
+    const MeetingSpeakers speakers = store->speakers(meeting.id);
+    store->endMeeting(meeting.id, platform::Date::now());
+    meeting = store->meeting(meeting.id).value_or(meeting);
+    std::ranges::stable_sort(segments, {}, &Segment::start);
+    platform::streams::writeOutput(TranscriptFormatter::polish(speakers).markdown(
+                                       meeting, segments, TranscriptFormatter::ExportLabels::polish()) +
+                                   "\n");
+
+    writeErrors(
+        fmt::format("nagranie {:.1f} s; transkrypcja {:.1f} s (RTF {}, {}); "
+                    "rozpoznawanie rozmówców {:.1f} s\n",
+                    length, transcriptionSeconds, platform::numbers::fixed(transcriptionSeconds / length, 3),
+                    "bez znaczników słów", speakerSeconds) +
+        statistics(segments, speakers) + (reference ? comparison(segments, speakers, *reference) : ""));
+}
+
+} // namespace lavena::cli

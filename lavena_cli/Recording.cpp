@@ -1,0 +1,35 @@
+#include "lavena_cli/Recording.h"
+
+#include "LavenaAudio/AudioFileReader.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/System/Files.h"
+#include "lavena_cli/CommandLine.h"
+#include "lavena_cli/Session.h"
+
+#include <utility>
+
+namespace lavena::cli {
+
+std::vector<float> readRecording(const std::optional<std::string>& file) {
+    if (!file) throw CommandError("podaj plik audio\n\n" + usage());
+    try {
+        return AudioFileReader::samples(platform::files::expandingTilde(*file));
+    } catch (const platform::AudioError& error) {
+        throw CommandError("nie mogę odczytać " + *file + ": " + error.what());
+    }
+}
+
+double duration(std::size_t samples) { return double(samples) / 16'000; }
+
+std::vector<Utterance> utterances(std::span<const float> recording) {
+    SpeechSegmenter segmenter;
+    std::vector<Utterance> utterances = segmenter.feed(recording);
+    if (auto last = segmenter.flush()) utterances.push_back(std::move(*last));
+    return utterances;
+}
+
+double start(const Utterance& utterance) { return double(utterance.startSample) / 16'000; }
+
+double end(const Utterance& utterance) { return start(utterance) + duration(utterance.samples.size()); }
+
+} // namespace lavena::cli

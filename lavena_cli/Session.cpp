@@ -1,0 +1,63 @@
+#include "lavena_cli/Session.h"
+
+#include "LavenaCore/Settings/ModelLocator.h"
+#include "LavenaCore/Settings/SettingsStore.h"
+#include "LavenaCore/Storage/LavenaPaths.h"
+#include "LavenaTranscription/WhisperTranscriber.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/StandardStreams.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+namespace lavena::cli {
+
+namespace {
+
+/// Begins and ends no line while a download goes on, so that its reports replace each other.
+std::string description(WhisperTranscriber::Phase phase, const std::string& model) {
+    using Kind = WhisperTranscriber::Phase::Kind;
+    switch (phase.kind) {
+    case Kind::downloading:
+        return fmt::format("\rpobieranie modelu: {:3.0f}%", phase.fraction * 100);
+    case Kind::loading:
+        return "\nwczytywanie modelu (pierwszy raz może potrwać kilka minut)…\n";
+    case Kind::ready:
+        return "model gotowy: " + model + "\n";
+    }
+    return "";
+}
+
+} // namespace
+
+Session Session::start(std::string_view command, std::vector<std::string> words) {
+    Arguments arguments(std::move(words));
+    // Before the speech model's, which has the same name.
+    auto askModel = command == "ask" ? arguments.option("--model") : std::nullopt;
+
+    const platform::Path database = LavenaPaths::databasePath();
+    LavenaSettings settings = SettingsStore(SettingsStore::defaultURL(database)).load();
+    const std::pair<std::string_view, std::string&> overrides[] = {
+        {"--model", settings.speechModel},
+        {"--language", settings.language},
+        {"--vocabulary", settings.vocabulary},
+    };
+    for (const auto& [name, setting] : overrides)
+        if (auto value = arguments.option(name)) setting = std::move(*value);
+
+    WhisperTranscriber::Settings speech(settings, ModelLocator::downloadBase(database));
+    if (const auto folder = arguments.option("--download-base"))
+        speech.downloadBase = platform::files::expandingTilde(*folder);
+    if (const auto folder = arguments.option("--bundled-base"))
+        speech.bundledBase = platform::files::expandingTilde(*folder);
+
+    auto transcriber = std::make_shared<WhisperTranscriber>(speech);
+    return {std::move(arguments), std::move(askModel), transcriber, [transcriber, model = speech.model] {
+                transcriber->prepare([&](WhisperTranscriber::Phase phase) {
+                    platform::streams::writeErrors(description(phase, model));
+                });
+            }};
+}
+
+} // namespace lavena::cli

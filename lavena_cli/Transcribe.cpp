@@ -1,0 +1,41 @@
+#include "LavenaCore/Calls/HallucinationFilter.h"
+#include "LavenaCore/Transcripts/TranscriptFormatter.h"
+#include "LavenaTranscription/SpeechTranscriber.h"
+#include "Platform/System/StandardStreams.h"
+#include "lavena_cli/Commands.h"
+#include "lavena_cli/Recording.h"
+#include "lavena_cli/Session.h"
+#include "lavena_cli/Stopwatch.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+void lavena::cli::transcribe(Session& session) {
+    const auto recording = readRecording(session.arguments.first());
+    const double length = duration(recording.size());
+    const Stopwatch preparation;
+    session.prepareTranscriber();
+    const double preparationSeconds = preparation.seconds();
+
+    const HallucinationFilter filter(HallucinationFilter::defaultPhrases());
+    const std::vector<Utterance> spoken = utterances(recording);
+    int kept = 0;
+    double recognitionSeconds = 0, longestSeconds = 0;
+    for (const Utterance& utterance : spoken) {
+        const Stopwatch recognition;
+        const std::string text = session.transcriber->transcribe(utterance.samples);
+        const double seconds = recognition.seconds();
+        recognitionSeconds += seconds;
+        longestSeconds = std::max(longestSeconds, seconds);
+        if (!filter.accepts(text)) continue;
+        ++kept;
+        platform::streams::writeOutput(
+            fmt::format("[{}] {}\n", TranscriptFormatter::timestamp(start(utterance)), text));
+    }
+    platform::streams::writeErrors(
+        fmt::format("\nnagranie {:.1f} s · wypowiedzi {} (zapisane {}) · wczytanie modelu {:.1f} s · "
+                    "rozpoznawanie {:.1f} s · RTF {:.2f} · najdłuższa wypowiedź {:.1f} s\n",
+                    length, spoken.size(), kept, preparationSeconds, recognitionSeconds,
+                    length > 0 ? recognitionSeconds / length : 0, longestSeconds));
+}

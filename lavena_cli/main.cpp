@@ -1,0 +1,14 @@
+#include "Platform/System/Environment.h"
+#include "Platform/Tasks/Interruption.h"
+#include "Platform/Tasks/Task.h"
+#include "lavena_cli/CommandLine.h"
+
+int main(int argc, char** argv) {
+    platform::ignoreBrokenPipes();
+    const platform::CancellationScope scope(platform::interruption::flag());
+    const int status = lavena::cli::run({argv + 1, argv + argc});
+    // Whatever still works for a command that was told to end needs no waiting for.
+    if (status != 0) platform::interruption::finish();
+    platform::waitForAllTasks();
+    return status;
+}

@@ -44,7 +44,7 @@ public:
     }
     ~Pool() {
         isClosing_ = true;
-        wake();
+        wake(true);
         for (std::thread& thread : threads_) thread.join();
     }
 
@@ -74,15 +74,17 @@ private:
                 offer.isTaken.exchange(true, std::memory_order_acquire))
                 continue;
             offer.job.store(&job);
-            wake();
+            // Waking threads takes longer than a little work; those that are awake see it anyway.
+            constexpr std::int64_t worthWaking = 8;
+            wake(job.parts >= worthWaking);
             return &offer;
         }
         return nullptr; // more predictions than the pool could serve anyway
     }
 
-    void wake() {
+    void wake(bool sleepersToo) {
         news_.fetch_add(1);
-        if (sleepers_.load() > 0) news_.notify_all();
+        if (sleepersToo && sleepers_.load() > 0) news_.notify_all();
     }
 
     void serve() {
@@ -154,7 +156,8 @@ int coresInUse() { return pool()->cores(); }
 void useCores(int count) { pool() = std::make_unique<Pool>(std::max(count, 1)); }
 
 float* ThreadMemory::floats(std::int64_t count) {
-    if (memory_.size() < static_cast<std::size_t>(count)) memory_ = std::vector<float>(static_cast<std::size_t>(count));
+    if (memory_.size() < static_cast<std::size_t>(count))
+        memory_ = std::vector<float>(static_cast<std::size_t>(count));
     return memory_.data();
 }
 

@@ -27,7 +27,7 @@ public:
     padOrTrim(std::span<const float> fromArray, std::int64_t startAt, std::int64_t toLength) = 0;
 
     /// What was recorded since the last start, from one sample on.
-    virtual std::vector<float> audioSamples(std::size_t from = 0) const = 0;
+    virtual std::vector<float> audioSamples(std::size_t from) const = 0;
     virtual std::size_t audioSampleCount() const = 0;
     virtual void purgeAudioSamples(std::size_t keepingLast) = 0;
     virtual std::vector<float> relativeEnergy() const = 0; ///< one a recorded buffer, 0 to 1

@@ -120,7 +120,8 @@ public:
     void setInputSuppressed(bool suppressed);
     bool isInputSuppressed() const;
 
-    bool requestRecordPermission() override { return true; } ///< nobody is asked on this system
+    /// True: this system refuses only when a recording starts.
+    bool requestRecordPermission() override { return true; }
     /// An unknown device gives way to the user's default. Throws AudioError when nothing can be recorded.
     void startRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) override;
     StreamReader<std::vector<float>>

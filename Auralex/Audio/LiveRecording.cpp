@@ -218,6 +218,7 @@ void AudioProcessor::stopRecording() {
 void AudioProcessor::resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) {
     const std::lock_guard control(recorder_->control);
     if (callback) {
+        recorder_->stream.finish(); // nothing feeds it any more
         const std::lock_guard lock(recorder_->mutex);
         recorder_->callback = std::move(callback);
     }

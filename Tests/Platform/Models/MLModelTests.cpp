@@ -91,13 +91,15 @@ TEST(MLModel, WritesIntoOutputBackingsThatMayBeItsInputs) {
                      {.outputBackings = {{"sum", MLMultiArray(apart.memory(), {2}, Type::float32, {2})}}});
     EXPECT_THAT(apart.toFloats(), ElementsAre(10, 0, 14, 0));
 
+    // A caller tries again without backings; what they hold may be its input.
     for (const MLMultiArray& wrong : {MLMultiArray({3}, Type::float32), MLMultiArray({2}, Type::float16)}) {
         const auto refused = failure([&] {
             model.prediction(MLDictionaryFeatureProvider({{"a", a}, {"b", b}}),
-                             {.outputBackings = {{"difference", wrong}}});
+                             {.outputBackings = {{"sum", a}, {"difference", wrong}}});
         });
         EXPECT_EQ(refused->reason, Reason::invalidInput);
         EXPECT_THAT(refused->what(), HasSubstr("difference"));
+        EXPECT_THAT(a.toFloats(), ElementsAre(6, 9));
     }
 }
 

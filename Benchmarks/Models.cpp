@@ -9,9 +9,9 @@
 
 #include "Benchmarks/Benchmark.h"
 #include "Benchmarks/WhisperNetworks.h"
-#include "Platform/Models/Gemm.h"
+#include "Platform/Models/Kernels/Gemm.h"
+#include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/MLModel.h"
-#include "Platform/Models/Parallel.h"
 
 #include <algorithm>
 #include <array>

@@ -1,7 +1,7 @@
 #include "Platform/Models/MLModel.h"
 
 #include "Platform/Models/ModelBody.h"
-#include "Platform/Models/Network.h"
+#include "Platform/Models/Network/Network.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "Platform/Models/Scores.h"
 
-#include "Platform/Models/Parallel.h"
-#include "Platform/Models/RealFunctions.h"
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/RealFunctions.h"
 
 #include <algorithm>
 #include <cmath>

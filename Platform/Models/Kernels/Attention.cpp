@@ -1,0 +1,150 @@
+#include "Platform/Models/Kernels/Attention.h"
+
+#include "Platform/Models/Kernels/Batch.h"
+#include "Platform/Models/Kernels/Gemm.h"
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/Softmax.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <memory>
+
+namespace platform::network {
+namespace {
+
+/// What has one row a place: as it lies, or lying column by column.
+struct Places {
+    Operand operand;
+    std::int64_t count = 0, width = 0;
+    bool isTransposed = false;
+    std::vector<std::int64_t> offsets; ///< one a head
+
+    Places(const Operand& from, bool transposed) : operand(from), isTransposed(transposed) {
+        const Shape& shape = from.type.shape;
+        count = shape[shape.size() - (transposed ? 1 : 2)];
+        width = shape[shape.size() - (transposed ? 2 : 1)];
+    }
+    Shape heads() const { return {operand.type.shape.begin(), operand.type.shape.end() - 2}; }
+
+    /// count × width
+    Matrix rows(const Run& run, std::size_t head) const {
+        return {run.in<float>(operand) + offsets[head], operand.type.shape.back(), isTransposed};
+    }
+    Matrix columns(const Run& run, std::size_t head) const {
+        Matrix matrix = rows(run, head);
+        matrix.isTransposed = !matrix.isTransposed;
+        return matrix;
+    }
+};
+
+struct Mask {
+    Operand operand;
+    std::vector<std::int64_t> offsets;
+    std::int64_t queryStep = 0, keyStep = 0;
+
+    float at(const Run& run, std::size_t head, std::int64_t query, std::int64_t key) const {
+        const std::int64_t place = offsets[head] + query * queryStep + key * keyStep;
+        if (operand.type.kind == Kind::real) return run.in<float>(operand)[place];
+        return run.in<std::int32_t>(operand)[place] ? 0 : -std::numeric_limits<float>::infinity();
+    }
+};
+
+} // namespace
+
+Kernel prepareAttention(Call& call, const AttentionForm& form) {
+    const auto places = [&](std::string_view name, bool isTransposed) {
+        const Operand operand = call.input(name);
+        if (operand.type.kind != Kind::real || operand.type.shape.size() < 2)
+            call.refuse("its operands' shapes don't fit");
+        return Places(operand, isTransposed);
+    };
+    Places query = places("query", form.queryIsTransposed), key = places("key", form.keyIsTransposed),
+           value = places("value", form.valueIsTransposed);
+    if (query.width != key.width || key.count != value.count) call.refuse("its operands' shapes don't fit");
+    const Shape heads = stretched(call, stretched(call, query.heads(), key.heads()), value.heads());
+    for (Places* each : {&query, &key, &value})
+        each->offsets = blockOffsets(heads, each->heads(), each->count * each->width);
+
+    const bool hasMask = call.has("attn_mask");
+    Mask mask;
+    if (hasMask) {
+        mask.operand = call.input("attn_mask");
+        Shape shape = mask.operand.type.shape;
+        while (shape.size() < 2) shape.insert(shape.begin(), 1);
+        const std::int64_t rows = shape[shape.size() - 2], columns = shape.back();
+        const Shape held(shape.begin(), shape.end() - 2);
+        if ((rows != 1 && rows != query.count) || (columns != 1 && columns != key.count) ||
+            stretched(call, heads, held) != heads)
+            call.refuse("its mask doesn't fit");
+        mask.queryStep = rows == 1 ? 0 : columns;
+        mask.keyStep = columns == 1 ? 0 : 1;
+        mask.offsets = blockOffsets(heads, held, rows * columns);
+    }
+
+    Kernel kernel;
+    kernel.results = {{Kind::real, heads}};
+    for (const std::int64_t size : {form.resultIsTransposed ? value.width : query.count,
+                                    form.resultIsTransposed ? query.count : value.width})
+        kernel.results[0].shape.push_back(size);
+    // As many queries at a time as leave their scores in the cache of one core.
+    constexpr std::int64_t block = 96;
+    const std::int64_t blocks = (query.count + block - 1) / block;
+    // Scores lie like the result, so that no product has to turn a large matrix.
+    const bool areColumns = form.resultIsTransposed && query.count > 1;
+    kernel.run = [=](const Run& run) {
+        runParts(
+            blocks * static_cast<std::int64_t>(query.offsets.size()), PartialWork([&](std::int64_t part) {
+                const auto head = static_cast<std::size_t>(part / blocks);
+                const std::int64_t first = part % blocks * block,
+                                   count = std::min(block, query.count - first);
+                const std::int64_t keys = key.count;
+                thread_local ThreadMemory memory;
+                float* const scores = memory.floats(keys * count);
+                float* const result =
+                    run.out<float>() + static_cast<std::int64_t>(head) * query.count * value.width;
+                const auto finishScores = [&](std::int64_t queryStep, std::int64_t keyStep) {
+                    if (form.scale == 1 && !hasMask) return;
+                    for (std::int64_t i = 0; i < count; ++i)
+                        for (std::int64_t k = 0; k < keys; ++k) {
+                            float& score = scores[i * queryStep + k * keyStep];
+                            score = score * form.scale + (hasMask ? mask.at(run, head, first + i, k) : 0);
+                        }
+                };
+                if (areColumns) {
+                    const Matrix queries = query.columns(run, head).from(0, first);
+                    multiplyHere(keys, count, query.width, key.rows(run, head), queries, scores, count);
+                    finishScores(1, count);
+                    softmaxColumns(scores, scores, keys, count, count);
+                    multiplyHere(value.width, count, keys, value.columns(run, head), {scores, count, false},
+                                 result + first, query.count);
+                } else {
+                    const Matrix queries = query.rows(run, head).from(first, 0);
+                    multiplyHere(count, keys, query.width, queries, key.columns(run, head), scores, keys);
+                    finishScores(keys, 1);
+                    softmaxRows(scores, scores, count, keys);
+                    multiplyHere(count, value.width, keys, {scores, keys, false}, value.rows(run, head),
+                                 result + first * value.width, value.width);
+                }
+            }));
+    };
+    return kernel;
+}
+
+void addAttention(KernelTable& table) {
+    table[fusedAttention] = [](Call& call) {
+        return prepareAttention(call, {.queryIsTransposed = call.boolean("query_is_transposed"),
+                                       .keyIsTransposed = call.boolean("key_is_transposed"),
+                                       .valueIsTransposed = call.boolean("value_is_transposed"),
+                                       .resultIsTransposed = call.boolean("result_is_transposed"),
+                                       .scale = call.real("scale")});
+    };
+    table["scaled_dot_product_attention"] = [](Call& call) {
+        const Shape shape = call.typeOf("query").shape;
+        AttentionForm form;
+        if (!shape.empty() && shape.back() > 0) form.scale = 1 / std::sqrt(static_cast<float>(shape.back()));
+        return prepareAttention(call, form);
+    };
+}
+
+} // namespace platform::network

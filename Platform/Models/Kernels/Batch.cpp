@@ -1,0 +1,39 @@
+#include "Platform/Models/Kernels/Batch.h"
+
+#include <algorithm>
+
+namespace platform::network {
+
+Shape stretched(const Call& call, const Shape& a, const Shape& b) {
+    const Shape &longer = a.size() < b.size() ? b : a, &shorter = a.size() < b.size() ? a : b;
+    Shape result = longer;
+    for (std::size_t i = 0; i < shorter.size(); ++i) {
+        std::int64_t& size = result[longer.size() - shorter.size() + i];
+        if (size == 1)
+            size = shorter[i];
+        else if (shorter[i] != 1 && shorter[i] != size)
+            call.refuse("its operands' shapes don't fit");
+    }
+    return result;
+}
+
+std::vector<std::int64_t> blockOffsets(const Shape& whole, const Shape& held, std::int64_t size) {
+    Shape steps(whole.size(), 0);
+    std::int64_t step = size;
+    for (std::size_t i = held.size(); i-- > 0;) {
+        if (held[i] != 1) steps[whole.size() - held.size() + i] = step;
+        step *= held[i];
+    }
+    const std::int64_t count = TensorType{Kind::real, whole}.count();
+    std::vector<std::int64_t> offsets(static_cast<std::size_t>(count), 0);
+    for (std::int64_t number = 0; number < count; ++number) {
+        std::int64_t rest = number;
+        for (std::size_t i = whole.size(); i-- > 0;) {
+            offsets[static_cast<std::size_t>(number)] += rest % whole[i] * steps[i];
+            rest /= whole[i];
+        }
+    }
+    return offsets;
+}
+
+} // namespace platform::network

@@ -1,0 +1,359 @@
+#include "Platform/Models/Kernels/Finishing.h"
+#include "Platform/Models/Kernels/Gemm.h"
+#include "Platform/Models/Kernels/Kernels.h"
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/Weights.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+
+namespace platform::network {
+namespace {
+
+using Spatial = std::array<std::int64_t, 3>;
+
+/// The arithmetic of a convolution over up to three dimensions; missing ones are of size 1.
+struct Geometry {
+    std::int64_t batch = 1, groups = 1;
+    std::int64_t inputChannels = 1, outputChannels = 1; ///< of one group
+    Spatial input{1, 1, 1}, kernel{1, 1, 1}, output{1, 1, 1}, stride{1, 1, 1}, dilation{1, 1, 1},
+        padBefore{0, 0, 0};
+
+    std::int64_t inputSize() const { return input[0] * input[1] * input[2]; }
+    std::int64_t outputSize() const { return output[0] * output[1] * output[2]; }
+    std::int64_t kernelSize() const { return kernel[0] * kernel[1] * kernel[2]; }
+    /// Whether each output is made of the input at its own place alone.
+    bool isPointwise() const {
+        return kernelSize() == 1 && input == output && stride == Spatial{1, 1, 1} && padBefore == Spatial{};
+    }
+};
+
+struct Convolution {
+    Operand x;
+    Weights weight;
+    Geometry geometry;
+    Shape resultShape;
+};
+
+// What conv and conv_transpose have in common: operands, groups, strides and padding. `padTotal` receives the
+// padding on both sides, or -1 for "as much as `same` needs".
+Convolution readConvolution(Call& call, Spatial& padTotal, bool& isLower) {
+    Convolution result{call.input("x"), Weights(call, "weight"), {}, {}};
+    const Shape& shape = result.x.type.shape;
+    const Shape& weight = result.weight.shape();
+    if (shape.size() < 3 || shape.size() > 5 || weight.size() != shape.size() ||
+        std::find(shape.begin() + 1, shape.end(), 0) != shape.end())
+        call.refuse("its weight doesn't fit its input");
+    const std::size_t rank = shape.size() - 2;
+
+    Geometry& geometry = result.geometry;
+    geometry.batch = shape[0];
+    geometry.groups = call.integer("groups", 1);
+    const auto strides = call.integers("strides", Shape(rank, 1)),
+               dilations = call.integers("dilations", Shape(rank, 1));
+    const std::string padType = call.text("pad_type", "valid");
+    const auto pads = call.integers("pad", Shape(2 * rank, 0));
+    if (geometry.groups < 1 || shape[1] % geometry.groups != 0 || strides.size() != rank ||
+        dilations.size() != rank || pads.size() != 2 * rank)
+        call.refuse("its settings don't fit its input");
+    geometry.inputChannels = shape[1] / geometry.groups;
+    isLower = padType == "same_lower";
+    // So large that no real model comes near, so small that no size computed from them overflows.
+    constexpr std::int64_t most = 1 << 24;
+    for (std::size_t i = 0; i < rank; ++i) {
+        const std::size_t dimension = 3 - rank + i;
+        if (std::max({strides[i], dilations[i], pads[2 * i], pads[2 * i + 1]}) > most || strides[i] < 1 ||
+            dilations[i] < 1 || pads[2 * i] < 0 || pads[2 * i + 1] < 0 || weight[i + 2] < 1)
+            call.refuse("its settings don't fit its input");
+        geometry.input[dimension] = shape[i + 2];
+        geometry.kernel[dimension] = weight[i + 2];
+        geometry.stride[dimension] = strides[i];
+        geometry.dilation[dimension] = dilations[i];
+        if (padType == "custom") {
+            geometry.padBefore[dimension] = pads[2 * i];
+            padTotal[dimension] = pads[2 * i] + pads[2 * i + 1];
+        } else if (padType == "same" || padType == "same_lower") {
+            padTotal[dimension] = -1;
+        } else if (padType != "valid") {
+            call.refuse("its padding \"" + padType + "\" is unknown");
+        }
+    }
+    return result;
+}
+
+std::size_t bytesFor(std::int64_t rows, std::int64_t columns) {
+    return static_cast<std::size_t>(TensorType{Kind::real, {rows, columns}}.count()) * sizeof(float);
+}
+
+void finishShape(Convolution& convolution) {
+    const std::size_t rank = convolution.x.type.shape.size() - 2;
+    const Geometry& geometry = convolution.geometry;
+    convolution.resultShape = {geometry.batch, geometry.outputChannels * geometry.groups};
+    for (std::size_t i = 3 - rank; i < 3; ++i) convolution.resultShape.push_back(geometry.output[i]);
+    (void)TensorType{Kind::real, convolution.resultShape}.count(); // refuses what is impossibly large
+}
+
+std::int64_t kernelExtent(const Geometry& geometry, std::size_t dimension) {
+    return (geometry.kernel[dimension] - 1) * geometry.dilation[dimension] + 1;
+}
+
+/// What one element of the kernel connects. The small side is the output of a convolution or the input of a
+/// transposed one; the large side is the other.
+class Tap {
+public:
+    Tap(const Spatial& small, const Spatial& large, const Geometry& geometry, std::int64_t kernelIndex)
+        : small_(small), large_(large), geometry_(geometry) {
+        const Spatial place{kernelIndex / (geometry.kernel[1] * geometry.kernel[2]),
+                            kernelIndex / geometry.kernel[2] % geometry.kernel[1],
+                            kernelIndex % geometry.kernel[2]};
+        for (std::size_t i = 0; i < 3; ++i)
+            shift_[i] = place[i] * geometry.dilation[i] - geometry.padBefore[i];
+        const std::int64_t step = geometry.stride[2];
+        first_ = shift_[2] >= 0 ? 0 : (-shift_[2] + step - 1) / step;
+        last_ = large[2] <= shift_[2] ? 0 : std::min(small[2], (large[2] - 1 - shift_[2]) / step + 1);
+    }
+
+    /// Calls visit(place on the small side, place on the large side, step there, how many) for the elements
+    /// from `begin` to `end` of the small side that have a counterpart, run by run.
+    template<typename Visit>
+    void connect(std::int64_t begin, std::int64_t end, const Visit& visit) const {
+        const std::int64_t step = geometry_.stride[2];
+        for (std::int64_t line = begin / small_[2]; line * small_[2] < end; ++line) {
+            const std::int64_t z = line / small_[1] * geometry_.stride[0] + shift_[0],
+                               y = line % small_[1] * geometry_.stride[1] + shift_[1],
+                               start = line * small_[2];
+            if (z < 0 || z >= large_[0] || y < 0 || y >= large_[1]) continue;
+            const std::int64_t first = std::max(first_, begin - start), last = std::min(last_, end - start);
+            if (first < last)
+                visit(start + first, (z * large_[1] + y) * large_[2] + first * step + shift_[2], step,
+                      last - first);
+        }
+    }
+
+private:
+    const Spatial &small_, &large_;
+    const Geometry& geometry_;
+    Spatial shift_{};
+    std::int64_t first_ = 0, last_ = 0; ///< of a line
+};
+
+// The input as a matrix: one row for each element of the kernel, one column for each of some outputs.
+void unfold(const float* x, const Geometry& geometry, std::int64_t begin, std::int64_t end, float* matrix) {
+    for (std::int64_t row = 0; row < geometry.inputChannels * geometry.kernelSize(); ++row) {
+        const float* const channel = x + row / geometry.kernelSize() * geometry.inputSize();
+        float* const to = matrix + row * (end - begin);
+        std::int64_t done = 0;
+        Tap(geometry.output, geometry.input, geometry, row % geometry.kernelSize())
+            .connect(begin, end, [&](auto at, auto from, auto step, auto count) {
+                float* const run = to + at - begin;
+                std::fill(to + done, run, 0.0f);
+                done = at - begin + count;
+                if (step == 1)
+                    std::copy_n(channel + from, count, run);
+                else
+                    for (std::int64_t i = 0; i < count; ++i) run[i] = channel[from + i * step];
+            });
+        std::fill(to + done, to + end - begin, 0.0f);
+    }
+}
+
+LAVENA_VECTORIZED void addScaled(const float* from, std::int64_t step, float factor, float* to,
+                                 std::int64_t count) {
+    if (step == 1)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < count; ++i) to[i] += from[i] * factor;
+    else
+        for (std::int64_t i = 0; i < count; ++i) to[i] += from[i * step] * factor;
+}
+
+// Few channels at a time make no matrix worth the name: adds up what each element of the kernel contributes.
+void convolveDirectly(const float* x, const float* weights, const Geometry& geometry, float* result) {
+    for (std::int64_t channel = 0; channel < geometry.outputChannels; ++channel) {
+        float* const to = result + channel * geometry.outputSize();
+        std::fill_n(to, geometry.outputSize(), 0.0f);
+        for (std::int64_t i = 0; i < geometry.inputChannels * geometry.kernelSize(); ++i) {
+            const float* const from = x + i / geometry.kernelSize() * geometry.inputSize();
+            const float weight = weights[channel * geometry.inputChannels * geometry.kernelSize() + i];
+            Tap(geometry.output, geometry.input, geometry, i % geometry.kernelSize())
+                .connect(0, geometry.outputSize(), [&](auto at, auto place, auto step, auto count) {
+                    addScaled(from + place, step, weight, to + at, count);
+                });
+        }
+    }
+}
+
+void fillWithBias(const float* bias, std::int64_t channels, std::int64_t size, float* result) {
+    for (std::int64_t channel = 0; channel < channels; ++channel)
+        std::fill_n(result + channel * size, size, bias ? bias[channel] : 0.0f);
+}
+
+Kernel prepareConv(Call& call) {
+    Spatial padTotal{0, 0, 0};
+    bool isLower = false;
+    Convolution convolution = readConvolution(call, padTotal, isLower);
+    Geometry& geometry = convolution.geometry;
+    const Shape& weight = convolution.weight.shape();
+    if (weight[1] != geometry.inputChannels || weight[0] % geometry.groups != 0)
+        call.refuse("its weight doesn't fit its input");
+    geometry.outputChannels = weight[0] / geometry.groups;
+    const Finishing finishing(call, weight[0]);
+    for (std::size_t i = 0; i < 3; ++i) {
+        const std::int64_t extent = kernelExtent(geometry, i), size = geometry.input[i],
+                           stride = geometry.stride[i];
+        if (padTotal[i] < 0) {
+            padTotal[i] =
+                std::max<std::int64_t>(((size + stride - 1) / stride - 1) * stride + extent - size, 0);
+            geometry.padBefore[i] = (padTotal[i] + isLower) / 2;
+        }
+        if (size + padTotal[i] < extent) call.refuse("its kernel is larger than its input");
+        geometry.output[i] = (size + padTotal[i] - extent) / stride + 1;
+    }
+    finishShape(convolution);
+
+    const std::int64_t depth = geometry.inputChannels * geometry.kernelSize(), size = geometry.outputSize();
+    Kernel kernel;
+    kernel.results = {{Kind::real, convolution.resultShape}};
+    finishing.checkAddend(call, kernel.results[0]);
+    if (geometry.groups > 1 && geometry.inputChannels * geometry.outputChannels <= 4) {
+        const Operand weights = call.input("weight");
+        kernel.run = [=](const Run& run) {
+            parallelFor(
+                geometry.batch * geometry.groups, geometry.outputChannels * size * depth,
+                [&](std::int64_t first, std::int64_t last) {
+                    for (std::int64_t part = first; part < last; ++part) {
+                        const std::int64_t firstChannel = part % geometry.groups * geometry.outputChannels,
+                                           start = part * geometry.outputChannels * size;
+                        float* const result = run.out<float>() + start;
+                        convolveDirectly(run.in<float>(convolution.x) +
+                                             part * geometry.inputChannels * geometry.inputSize(),
+                                         run.in<float>(weights) + firstChannel * depth, geometry, result);
+                        complete({.rowBias = finishing.biasFor(run, firstChannel),
+                                  .activation = finishing.activation,
+                                  .addend = finishing.addendFor(run, start)},
+                                 result, geometry.outputChannels, size, size);
+                    }
+                });
+        };
+        return kernel;
+    }
+    // Outputs are worked out in blocks whose unfolded input stays in the cache.
+    constexpr std::int64_t cached = 192 * 1024, greatest = 4 * 1024 * 1024;
+    const std::int64_t block = std::min(std::clamp<std::int64_t>(cached / depth, 64, 1024),
+                                        std::max<std::int64_t>(greatest / depth, 1));
+    const std::int64_t blocks = (size + block - 1) / block, parts = geometry.batch * geometry.groups;
+    if (!geometry.isPointwise() && parts * blocks >= 4) {
+        kernel.run = [=](const Run& run) {
+            runParts(parts * blocks, PartialWork([&](std::int64_t number) {
+                         const std::int64_t part = number / blocks, group = part % geometry.groups;
+                         const std::int64_t begin = number % blocks * block,
+                                            end = std::min(begin + block, size);
+                         const std::int64_t start = part * geometry.outputChannels * size + begin;
+                         thread_local ThreadMemory memory;
+                         float* const unfolded = memory.floats(depth * (end - begin));
+                         unfold(run.in<float>(convolution.x) +
+                                    part * geometry.inputChannels * geometry.inputSize(),
+                                geometry, begin, end, unfolded);
+                         multiplyHere(geometry.outputChannels, end - begin, depth,
+                                      convolution.weight.matrix(run, group * geometry.outputChannels * depth,
+                                                                depth, false),
+                                      {unfolded, end - begin, false}, run.out<float>() + start, size);
+                         complete({.rowBias = finishing.biasFor(run, group * geometry.outputChannels),
+                                   .activation = finishing.activation,
+                                   .addend = finishing.addendFor(run, start)},
+                                  run.out<float>() + start, geometry.outputChannels, end - begin, size);
+                     }));
+        };
+        return kernel;
+    }
+    if (!geometry.isPointwise()) kernel.scratchBytes = bytesFor(depth, size);
+    kernel.run = [=](const Run& run) {
+        for (std::int64_t part = 0; part < parts; ++part) {
+            const std::int64_t group = part % geometry.groups, start = part * geometry.outputChannels * size;
+            const float* x =
+                run.in<float>(convolution.x) + part * geometry.inputChannels * geometry.inputSize();
+            if (!geometry.isPointwise()) {
+                unfold(x, geometry, 0, size, run.scratch<float>());
+                x = run.scratch<float>();
+            }
+            multiply(geometry.outputChannels, size, depth,
+                     convolution.weight.matrix(run, group * geometry.outputChannels * depth, depth, false),
+                     {x, size, false}, run.out<float>() + start, size,
+                     {.rowBias = finishing.biasFor(run, group * geometry.outputChannels),
+                      .activation = finishing.activation,
+                      .addend = finishing.addendFor(run, start)});
+        }
+    };
+    return kernel;
+}
+
+Kernel prepareConvTranspose(Call& call) {
+    Spatial padTotal{0, 0, 0};
+    bool isLower = false;
+    Convolution convolution = readConvolution(call, padTotal, isLower);
+    Geometry& geometry = convolution.geometry;
+    const Shape& weight = convolution.weight.shape();
+    if (weight[0] != geometry.inputChannels * geometry.groups)
+        call.refuse("its weight doesn't fit its input");
+    geometry.outputChannels = weight[1];
+    const Finishing finishing(call, geometry.outputChannels * geometry.groups);
+    const std::size_t rank = convolution.x.type.shape.size() - 2;
+    const auto wanted = call.integers("output_shape", {});
+    if (!wanted.empty() && wanted.size() < rank) call.refuse("its output shape doesn't fit its input");
+    for (std::size_t i = 0; i < 3; ++i) {
+        const std::int64_t whole = (geometry.input[i] - 1) * geometry.stride[i] + kernelExtent(geometry, i);
+        if (padTotal[i] < 0) {
+            padTotal[i] = std::max<std::int64_t>(whole - geometry.input[i] * geometry.stride[i], 0);
+            geometry.padBefore[i] = (padTotal[i] + isLower) / 2;
+            geometry.output[i] = geometry.input[i] * geometry.stride[i];
+        } else {
+            geometry.output[i] = whole - padTotal[i];
+        }
+        if (!wanted.empty() && i >= 3 - rank) geometry.output[i] = wanted[wanted.size() - 3 + i];
+        if (geometry.output[i] < 1) call.refuse("nothing is left of its result");
+    }
+    finishShape(convolution);
+
+    const std::int64_t rows = geometry.outputChannels * geometry.kernelSize(), columns = geometry.inputSize(),
+                       size = geometry.outputSize();
+    Kernel kernel;
+    kernel.results = {{Kind::real, convolution.resultShape}};
+    kernel.scratchBytes = bytesFor(rows, columns);
+    kernel.run = [=](const Run& run) {
+        for (std::int64_t part = 0; part < geometry.batch * geometry.groups; ++part) {
+            const std::int64_t group = part % geometry.groups;
+            const float* x = run.in<float>(convolution.x) + part * geometry.inputChannels * columns;
+            const Matrix weights =
+                convolution.weight.matrix(run, group * geometry.inputChannels * rows, rows, true);
+            const float* bias = finishing.biasFor(run, group * geometry.outputChannels);
+            float* result = run.out<float>() + part * geometry.outputChannels * size;
+            float* contributions = run.scratch<float>();
+            multiply(rows, columns, geometry.inputChannels, weights, {x, columns, false}, contributions,
+                     columns);
+            fillWithBias(bias, geometry.outputChannels, size, result);
+            parallelFor(geometry.outputChannels, geometry.kernelSize() * columns,
+                        [&](std::int64_t first, std::int64_t last) {
+                            for (std::int64_t row = first * geometry.kernelSize();
+                                 row < last * geometry.kernelSize(); ++row) {
+                                float* const channel = result + row / geometry.kernelSize() * size;
+                                const float* const from = contributions + row * columns;
+                                Tap(geometry.input, geometry.output, geometry, row % geometry.kernelSize())
+                                    .connect(0, columns, [&](auto at, auto place, auto step, auto count) {
+                                        for (std::int64_t i = 0; i < count; ++i)
+                                            channel[place + i * step] += from[at + i];
+                                    });
+                            }
+                        });
+        }
+    };
+    return kernel;
+}
+
+} // namespace
+
+void addConvolutions(KernelTable& table) {
+    table["conv"] = prepareConv;
+    table["conv_transpose"] = prepareConvTranspose;
+}
+
+} // namespace platform::network

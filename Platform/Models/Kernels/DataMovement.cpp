@@ -1,0 +1,507 @@
+#include "Platform/Models/Kernels/Kernels.h"
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/Shapes.h"
+#include "Platform/Models/Kernels/StridedCopy.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <set>
+#include <utility>
+
+// Elements are moved as they are: here, each is just four bytes.
+
+namespace platform::network {
+namespace {
+
+using Element = std::int32_t;
+
+Kernel view(const Call& call, const Operand& x, Shape shape) {
+    Kernel kernel;
+    kernel.results = {{x.type.kind, std::move(shape)}};
+    if (kernel.results[0].count() != x.type.count())
+        call.refuse("the new shape doesn't hold as many elements");
+    kernel.views = {{x, 0}};
+    return kernel;
+}
+
+/// Copies a part of one operand, which begins `offset` elements after its first.
+Kernel copy(const Operand& x, std::int64_t offset, const Shape& sizes, const Shape& steps, Shape result) {
+    Kernel kernel;
+    kernel.results = {{x.type.kind, std::move(result)}};
+    const StridedCopy copy(sizes, steps, rowMajorSteps(sizes));
+    kernel.run = [=](const Run& run) { copy.run(run.in<Element>(x) + offset, run.out<Element>()); };
+    return kernel;
+}
+
+/// One number, as the bits of an element of that kind.
+Element elementFrom(Call& call, std::string_view argument, Kind kind) {
+    const Tensor given = call.value(argument);
+    if (given.type.count() != 1 || (given.type.kind == Kind::real && kind == Kind::integer))
+        call.refuse(std::string(argument) + " must be a single number of the tensor's type");
+    return given.type.kind == kind ? given.integers()[0]
+                                   : std::bit_cast<Element>(static_cast<float>(given.integers()[0]));
+}
+
+// Shapes.
+
+Kernel reshape(Call& call) {
+    const Operand x = call.input("x");
+    Shape shape = call.declared().shape;
+    if (call.isKnown("shape") || !isKnown(shape)) {
+        shape = call.integers("shape");
+        std::int64_t known = 1;
+        std::int64_t* open = nullptr;
+        for (std::size_t i = 0; i < shape.size(); ++i) {
+            if (shape[i] == 0 && i < x.type.shape.size()) shape[i] = x.type.shape[i];
+            if (shape[i] == -1 && !open)
+                open = &shape[i];
+            else if (shape[i] < 0 || __builtin_mul_overflow(known, shape[i], &known))
+                call.refuse("the shape is impossible");
+        }
+        if (open) *open = known == 0 ? 0 : x.type.count() / known;
+    }
+    return view(call, x, std::move(shape));
+}
+
+Kernel expandDims(Call& call) {
+    const Operand x = call.input("x");
+    const std::size_t rank = x.type.shape.size() + call.integers("axes").size();
+    const auto added = axes(call, rank);
+    Shape shape;
+    auto next = x.type.shape.begin();
+    for (std::size_t i = 0; i < rank; ++i) shape.push_back(added.contains(i) ? 1 : *next++);
+    return view(call, x, std::move(shape));
+}
+
+Kernel squeeze(Call& call) {
+    const Operand x = call.input("x");
+    const auto removed = call.has("axes") ? axes(call, x.type.shape.size()) : std::set<std::size_t>{};
+    Shape shape;
+    for (std::size_t i = 0; i < x.type.shape.size(); ++i) {
+        if (removed.contains(i) && x.type.shape[i] != 1) call.refuse("only dimensions of size 1 can go");
+        if (call.has("axes") ? !removed.contains(i) : x.type.shape[i] != 1) shape.push_back(x.type.shape[i]);
+    }
+    return view(call, x, std::move(shape));
+}
+
+Kernel flatten2d(Call& call) {
+    const Operand x = call.input("x");
+    const Shape& shape = x.type.shape;
+    const std::int64_t axis = call.integer("axis", 1), rank = static_cast<std::int64_t>(shape.size());
+    if (axis < -rank || axis > rank) call.refuse("\"axis\" is outside the tensor");
+    const auto middle = static_cast<std::size_t>(axis < 0 ? axis + rank : axis);
+    return view(call, x, {product(shape, 0, middle), product(shape, middle, shape.size())});
+}
+
+Kernel shapeOf(Call& call) {
+    const Shape shape = call.typeOf("x").shape;
+    Tensor result({Kind::integer, {static_cast<std::int64_t>(shape.size())}});
+    std::ranges::transform(shape, result.integers(),
+                           [](std::int64_t size) { return static_cast<Element>(size); });
+    Kernel kernel;
+    kernel.known = {std::move(result)};
+    return kernel;
+}
+
+// Rearranging.
+
+Kernel transpose(Call& call) {
+    const Operand x = call.input("x");
+    const Shape& shape = x.type.shape;
+    const Shape steps = rowMajorSteps(shape);
+    const auto order = call.integers("perm");
+    const auto dimensions = static_cast<std::int64_t>(shape.size());
+    if (order.size() != shape.size() || axes(call, shape.size(), "perm").size() != shape.size())
+        call.refuse("\"perm\" must name every dimension once");
+    Shape sizes, from, moved;
+    for (const std::int64_t place : order) {
+        const auto axis = static_cast<std::size_t>(place < 0 ? place + dimensions : place);
+        sizes.push_back(shape[axis]);
+        from.push_back(steps[axis]);
+        if (shape[axis] != 1) moved.push_back(static_cast<std::int64_t>(axis));
+    }
+    if (std::ranges::is_sorted(moved)) return view(call, x, std::move(sizes));
+    return copy(x, 0, sizes, from, sizes);
+}
+
+Kernel reverse(Call& call) {
+    const Operand x = call.input("x");
+    const Shape& shape = x.type.shape;
+    Shape steps = rowMajorSteps(shape);
+    const auto turned = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
+    std::int64_t offset = 0;
+    for (std::size_t i = 0; i < shape.size(); ++i) {
+        if (call.has("axes") && !turned.contains(i)) continue;
+        offset += std::max<std::int64_t>(shape[i] - 1, 0) * steps[i];
+        steps[i] = -steps[i];
+    }
+    return copy(x, offset, shape, steps, shape);
+}
+
+Kernel tile(Call& call) {
+    const Operand x = call.input("x");
+    const Shape& shape = x.type.shape;
+    const Shape steps = rowMajorSteps(shape);
+    const auto times = call.integers("reps");
+    if (times.size() != shape.size()) call.refuse("\"reps\" needs one number a dimension");
+    // Every dimension becomes two: the repetitions, which stand still in the source, and the elements.
+    Shape sizes, from, result;
+    for (std::size_t i = 0; i < shape.size(); ++i) {
+        if (times[i] < 0) call.refuse("\"reps\" is negative");
+        sizes.insert(sizes.end(), {times[i], shape[i]});
+        from.insert(from.end(), {0, steps[i]});
+        result.push_back(TensorType{Kind::real, {times[i], shape[i]}}.count());
+    }
+    return copy(x, 0, sizes, from, result);
+}
+
+Kernel slidingWindows(Call& call) {
+    const Operand x = call.input("x");
+    Shape sizes = x.type.shape, from = rowMajorSteps(sizes);
+    const std::size_t axis = call.axis(sizes.size());
+    const std::int64_t size = call.integer("size"), stride = call.integer("stride", 1);
+    if (size < 1 || stride < 1 || size > sizes[axis]) call.refuse("the windows don't fit the tensor");
+    const auto place = static_cast<std::ptrdiff_t>(axis);
+    const std::int64_t step = from[axis];
+    sizes[axis] = (sizes[axis] - size) / stride + 1;
+    from[axis] = step * stride;
+    sizes.insert(sizes.begin() + place + 1, size);
+    from.insert(from.begin() + place + 1, step);
+    return copy(x, 0, sizes, from, sizes);
+}
+
+// Joining and splitting.
+
+/// Copies each operand to its place in a common result.
+Kernel gatherParts(const std::vector<Operand>& parts, const std::vector<std::int64_t>& offsets,
+                   const std::vector<Shape>& sizes, const Shape& steps, Shape result) {
+    struct Part {
+        Operand from;
+        std::int64_t offset;
+        StridedCopy copy;
+    };
+    std::vector<Part> copies;
+    for (std::size_t i = 0; i < parts.size(); ++i)
+        copies.push_back({parts[i], offsets[i], StridedCopy(sizes[i], rowMajorSteps(sizes[i]), steps)});
+    Kernel kernel;
+    kernel.results = {{parts[0].type.kind, std::move(result)}};
+    kernel.run = [copies = std::move(copies)](const Run& run) {
+        for (const Part& part : copies)
+            part.copy.run(run.in<Element>(part.from), run.out<Element>() + part.offset);
+    };
+    return kernel;
+}
+
+Kernel concat(Call& call) {
+    const std::vector<Operand> parts = call.inputs("values");
+    if (parts.empty()) call.refuse("there is nothing to join");
+    Shape result = parts[0].type.shape;
+    const std::size_t axis = call.axis(result.size());
+    if (parts.size() == 1) return view(call, parts[0], result);
+    const bool alternates = call.boolean("interleave", false);
+    result[axis] = 0;
+    for (const Operand& part : parts) {
+        Shape rest = part.type.shape;
+        if (rest.size() != result.size() || part.type.kind != parts[0].type.kind ||
+            (alternates && part.type != parts[0].type))
+            call.refuse("the values don't fit each other");
+        result[axis] += std::exchange(rest[axis], result[axis]);
+        rest[axis] = result[axis];
+        if (rest != result) call.refuse("the values don't fit each other");
+    }
+    Shape steps = rowMajorSteps(result);
+    std::vector<std::int64_t> offsets;
+    std::vector<Shape> sizes;
+    std::int64_t offset = 0;
+    for (const Operand& part : parts) {
+        offsets.push_back(offset);
+        sizes.push_back(part.type.shape);
+        offset += steps[axis] * (alternates ? 1 : part.type.shape[axis]);
+    }
+    if (alternates) steps[axis] *= static_cast<std::int64_t>(parts.size());
+    return gatherParts(parts, offsets, sizes, steps, std::move(result));
+}
+
+Kernel stack(Call& call) {
+    const std::vector<Operand> parts = call.inputs("values");
+    if (parts.empty()) call.refuse("there is nothing to join");
+    Shape result = parts[0].type.shape;
+    const std::size_t axis = call.axis(result.size() + 1);
+    result.insert(result.begin() + static_cast<std::ptrdiff_t>(axis),
+                  static_cast<std::int64_t>(parts.size()));
+    Shape steps = rowMajorSteps(result);
+    const std::int64_t step = steps[axis];
+    steps.erase(steps.begin() + static_cast<std::ptrdiff_t>(axis));
+    std::vector<std::int64_t> offsets;
+    for (const Operand& part : parts) {
+        if (part.type != parts[0].type) call.refuse("the values don't fit each other");
+        offsets.push_back(static_cast<std::int64_t>(offsets.size()) * step);
+    }
+    return gatherParts(parts, offsets, std::vector(parts.size(), parts[0].type.shape), steps,
+                       std::move(result));
+}
+
+Kernel split(Call& call) {
+    const Operand x = call.input("x");
+    const Shape& shape = x.type.shape;
+    const std::size_t axis = call.axis(shape.size());
+    std::vector<std::int64_t> sizes;
+    if (call.has("split_sizes")) {
+        sizes = call.integers("split_sizes");
+    } else {
+        const std::int64_t count = call.integer("num_splits");
+        if (count < 1 || shape[axis] % count != 0) call.refuse("the parts would differ in size");
+        if (count != static_cast<std::int64_t>(call.operation().results.size()))
+            call.refuse("it has other results");
+        sizes.assign(static_cast<std::size_t>(count), shape[axis] / count);
+    }
+    std::int64_t covered = 0;
+    for (const std::int64_t size : sizes)
+        if (size < 0 || (covered += size) > shape[axis]) call.refuse("the parts don't fit the tensor");
+    if (covered != shape[axis] || sizes.size() != call.operation().results.size())
+        call.refuse("the parts don't fit the tensor");
+
+    Kernel kernel;
+    const bool liesTogether = product(shape, 0, axis) == 1;
+    const Shape steps = rowMajorSteps(shape);
+    struct Part {
+        std::int64_t offset;
+        StridedCopy copy;
+    };
+    std::vector<Part> parts;
+    std::int64_t offset = 0;
+    for (const std::int64_t size : sizes) {
+        Shape part = shape;
+        part[axis] = size;
+        if (liesTogether)
+            kernel.views.push_back({x, offset});
+        else
+            parts.push_back({offset, StridedCopy(part, steps, rowMajorSteps(part))});
+        kernel.results.push_back({x.type.kind, std::move(part)});
+        offset += size * steps[axis];
+    }
+    if (!liesTogether)
+        kernel.run = [=](const Run& run) {
+            for (std::size_t i = 0; i < parts.size(); ++i)
+                parts[i].copy.run(run.in<Element>(x) + parts[i].offset, run.out<Element>(i));
+        };
+    return kernel;
+}
+
+// Making elements.
+
+Kernel filled(TensorType type, Element element) {
+    const std::int64_t count = type.count();
+    Kernel kernel;
+    kernel.results = {std::move(type)};
+    kernel.run = [=](const Run& run) { std::fill_n(run.out<Element>(), count, element); };
+    return kernel;
+}
+
+Kernel fill(Call& call) {
+    const Kind kind = call.has("value") ? call.typeOf("value").kind : Kind::real;
+    return filled({kind, call.integers("shape")}, call.has("value") ? elementFrom(call, "value", kind) : 0);
+}
+
+Kernel fillLike(Call& call) {
+    const Kind kind = call.has("value") ? call.typeOf("value").kind : Kind::real;
+    return filled({kind, call.typeOf("ref_tensor").shape},
+                  call.has("value") ? elementFrom(call, "value", kind) : 0);
+}
+
+Kernel range(Call& call) {
+    constexpr double most = 1 << 28;
+    const bool isReal = call.typeOf("end").kind == Kind::real;
+    const double start = call.has("start") ? static_cast<double>(call.real("start")) : 0;
+    const double end = static_cast<double>(call.real("end"));
+    const double step = call.has("step") ? static_cast<double>(call.real("step")) : 1;
+    const double count = std::ceil((end - start) / step);
+    if (step == 0 || !(count < most)) call.refuse("the range has no end");
+    Tensor result({isReal ? Kind::real : Kind::integer, {count > 0 ? static_cast<std::int64_t>(count) : 0}});
+    for (std::int64_t i = 0; i < result.type.shape[0]; ++i) {
+        const double value = start + static_cast<double>(i) * step;
+        if (isReal)
+            result.reals()[i] = static_cast<float>(value);
+        else
+            result.integers()[i] = static_cast<Element>(value);
+    }
+    Kernel kernel;
+    kernel.known = {std::move(result)};
+    return kernel;
+}
+
+Kernel oneHot(Call& call) {
+    const Operand indices = call.input("indices");
+    const std::int64_t size = call.integer("one_hot_vector_size");
+    Shape shape = indices.type.shape;
+    if (indices.type.kind != Kind::integer || size < 0) call.refuse("the indexes don't fit");
+    const std::size_t axis = call.has("axis") ? call.axis(shape.size() + 1) : shape.size();
+    const std::int64_t outer = product(shape, 0, axis), inner = product(shape, axis, shape.size());
+    shape.insert(shape.begin() + static_cast<std::ptrdiff_t>(axis), size);
+    const Kind kind = call.has("on_value") ? call.typeOf("on_value").kind : Kind::integer;
+    const Element off = call.has("off_value") ? elementFrom(call, "off_value", kind) : 0;
+    const Element on = call.has("on_value") ? elementFrom(call, "on_value", kind) : 1;
+    Kernel kernel = filled({kind, std::move(shape)}, off);
+    kernel.run = [=, background = kernel.run](const Run& run) {
+        background(run);
+        const Element* const hot = run.in<Element>(indices);
+        for (std::int64_t i = 0; i < outer; ++i)
+            for (std::int64_t j = 0; j < inner; ++j) {
+                const std::int64_t place = hot[i * inner + j];
+                if (place >= 0 && place < size) run.out<Element>()[(i * size + place) * inner + j] = on;
+            }
+    };
+    return kernel;
+}
+
+Kernel nonZero(Call& call) {
+    const Tensor x = call.value("x");
+    const Shape steps = rowMajorSteps(x.type.shape);
+    const std::int64_t count = x.type.count();
+    std::vector<std::int64_t> found;
+    for (std::int64_t i = 0; i < count; ++i)
+        if (x.type.kind == Kind::real ? x.reals()[i] != 0 : x.integers()[i] != 0) found.push_back(i);
+    Tensor result(
+        {Kind::integer, {static_cast<std::int64_t>(found.size()), static_cast<std::int64_t>(steps.size())}});
+    Element* to = result.integers();
+    for (const std::int64_t place : found)
+        for (std::size_t i = 0; i < steps.size(); ++i)
+            *to++ = static_cast<Element>(place / steps[i] % x.type.shape[i]);
+    Kernel kernel;
+    kernel.known = {std::move(result)};
+    return kernel;
+}
+
+/// Keeps a band around the diagonal of the last two dimensions, and clears the rest.
+Kernel bandPart(Call& call) {
+    const Operand x = call.input("x");
+    const Shape& shape = x.type.shape;
+    if (shape.size() < 2) call.refuse("it takes matrices");
+    const std::int64_t below = call.integer("lower", -1), above = call.integer("upper", -1);
+    const std::int64_t height = shape[shape.size() - 2], width = shape.back();
+    const std::int64_t rows = product(shape, 0, shape.size() - 1);
+    Kernel kernel;
+    kernel.results = {x.type};
+    kernel.mayOverwriteInput = true;
+    kernel.run = [=](const Run& run) {
+        for (std::int64_t row = 0; row < rows; ++row) {
+            const Element* const from = run.in<Element>(x) + row * width;
+            Element* const to = run.out<Element>() + row * width;
+            const std::int64_t diagonal = row % height;
+            for (std::int64_t i = 0; i < width; ++i)
+                to[i] = (below < 0 || diagonal - i <= below) && (above < 0 || i - diagonal <= above) ? from[i]
+                                                                                                     : 0;
+        }
+    };
+    return kernel;
+}
+
+/// Where each element of a padded dimension comes from; -1 for the constant.
+std::vector<std::int64_t> padded(const Call& call, std::int64_t size, std::int64_t before, std::int64_t after,
+                                 const std::string& mode) {
+    if (before < 0 || after < 0 ||
+        (mode == "reflect" && std::max(before, after) >= std::max<std::int64_t>(size, 1)) ||
+        (mode == "replicate" && size == 0))
+        call.refuse("\"pad\" doesn't fit the tensor");
+    std::vector<std::int64_t> from;
+    from.reserve(static_cast<std::size_t>(before + size + after));
+    for (std::int64_t i = -before; i < size + after; ++i) {
+        if (i >= 0 && i < size)
+            from.push_back(i);
+        else if (mode == "constant")
+            from.push_back(-1);
+        else if (mode == "replicate")
+            from.push_back(i < 0 ? 0 : size - 1);
+        else
+            from.push_back(i < 0 ? -i : 2 * (size - 1) - i);
+    }
+    return from;
+}
+
+Kernel pad(Call& call) {
+    const Operand x = call.input("x");
+    const Shape& shape = x.type.shape;
+    const auto amounts = call.integers("pad");
+    const std::string mode = call.text("mode", "constant");
+    if (mode != "constant" && mode != "reflect" && mode != "replicate") call.refuse("its mode is unknown");
+    if (amounts.size() % 2 != 0 || amounts.size() / 2 > shape.size() || shape.empty())
+        call.refuse("\"pad\" needs two numbers a dimension");
+    const Element constant = call.has("constant_val") ? elementFrom(call, "constant_val", x.type.kind) : 0;
+
+    // The amounts are those of the last dimensions.
+    const std::size_t untouched = shape.size() - amounts.size() / 2;
+    std::vector<std::vector<std::int64_t>> sources;
+    Shape result = shape;
+    for (std::size_t i = 0; i < shape.size(); ++i) {
+        const std::size_t at = i < untouched ? 0 : 2 * (i - untouched);
+        const std::int64_t before = i < untouched ? 0 : amounts[at],
+                           after = i < untouched ? 0 : amounts[at + 1];
+        if (std::max(before, after) > std::int64_t{1} << 31) call.refuse("\"pad\" is impossibly large");
+        result[i] += before + after;
+        TensorType{Kind::real, result}.count();
+        sources.push_back(padded(call, shape[i], before, after, mode));
+    }
+    const std::int64_t before = untouched == shape.size() ? 0 : amounts[amounts.size() - 2];
+    const std::int64_t run = shape.back(), width = result.back();
+    const std::int64_t lines = product(result, 0, result.size() - 1);
+    Kernel kernel;
+    kernel.results = {{x.type.kind, std::move(result)}};
+    kernel.run = [=, sources = std::move(sources)](const Run& context) {
+        parallelFor(lines, width, [&](std::int64_t first, std::int64_t last) {
+            for (std::int64_t line = first; line < last; ++line) {
+                std::int64_t offset = 0, step = run, rest = line;
+                for (std::size_t i = shape.size() - 1; i-- > 0;) {
+                    const auto size = static_cast<std::int64_t>(sources[i].size());
+                    const std::int64_t source = sources[i][static_cast<std::size_t>(rest % size)];
+                    rest /= size;
+                    offset = source < 0 || offset < 0 ? -1 : offset + source * step;
+                    step *= shape[i];
+                }
+                Element* const to = context.out<Element>() + line * width;
+                if (offset < 0) {
+                    std::fill_n(to, width, constant);
+                    continue;
+                }
+                const Element* const from = context.in<Element>(x) + offset;
+                const auto edge = [&](std::int64_t start, std::int64_t end) {
+                    for (std::int64_t i = start; i < end; ++i) {
+                        const std::int64_t source = sources.back()[static_cast<std::size_t>(i)];
+                        to[i] = source < 0 ? constant : from[source];
+                    }
+                };
+                edge(0, before);
+                std::copy_n(from, run, to + before);
+                edge(before + run, width);
+            }
+        });
+    };
+    return kernel;
+}
+
+} // namespace
+
+void addDataMovement(KernelTable& table) {
+    table["band_part"] = bandPart;
+    table["concat"] = concat;
+    table["expand_dims"] = expandDims;
+    table["fill"] = fill;
+    table["fill_like"] = fillLike;
+    table["flatten2d"] = flatten2d;
+    table["non_zero"] = nonZero;
+    table["one_hot"] = oneHot;
+    table["pad"] = pad;
+    table["range_1d"] = range;
+    table["reshape"] = reshape;
+    table["reverse"] = reverse;
+    table["shape"] = shapeOf;
+    table["sliding_windows"] = slidingWindows;
+    table["split"] = split;
+    table["squeeze"] = squeeze;
+    table["stack"] = stack;
+    table["tile"] = tile;
+    table["transpose"] = transpose;
+}
+
+} // namespace platform::network

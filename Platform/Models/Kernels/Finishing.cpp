@@ -1,0 +1,27 @@
+#include "Platform/Models/Kernels/Finishing.h"
+
+namespace platform::network {
+
+Finishing::Finishing(Call& call, std::int64_t outputs) {
+    if (call.has("bias")) {
+        bias = call.input("bias");
+        if (bias->type.kind != Kind::real || bias->type.count() != outputs)
+            call.refuse("its bias doesn't fit its weight");
+    }
+    if (call.has("addend")) addend = call.input("addend");
+    const std::string name = call.text("activation", "");
+    if (name == "relu")
+        activation = Finish::Activation::relu;
+    else if (name == "gelu")
+        activation = Finish::Activation::gelu;
+    else if (name == "silu")
+        activation = Finish::Activation::silu;
+    else if (!name.empty())
+        call.refuse("its activation is unknown");
+}
+
+void Finishing::checkAddend(const Call& call, const TensorType& result) const {
+    if (addend && addend->type != result) call.refuse("what is added to it has another shape");
+}
+
+} // namespace platform::network

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Platform/Models/Kernels/Gemm.h"
+#include "Platform/Models/Kernels/Kernels.h"
+
+#include <optional>
+
+namespace platform::network {
+
+/// What a product was given to do besides: the arguments "bias", "activation" and "addend".
+struct Finishing {
+    std::optional<Operand> bias, addend;
+    Finish::Activation activation = Finish::Activation::none;
+
+    /// `outputs` is the number of biases.
+    Finishing(Call& call, std::int64_t outputs);
+    void checkAddend(const Call& call, const TensorType& result) const;
+
+    const float* biasFor(const Run& run, std::int64_t first = 0) const {
+        return bias ? run.in<float>(*bias) + first : nullptr;
+    }
+    const float* addendFor(const Run& run, std::int64_t first = 0) const {
+        return addend ? run.in<float>(*addend) + first : nullptr;
+    }
+};
+
+} // namespace platform::network

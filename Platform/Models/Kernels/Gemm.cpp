@@ -1,0 +1,226 @@
+#include "Platform/Models/Kernels/Gemm.h"
+
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/RealFunctions.h"
+
+#include <algorithm>
+#include <dnnl.h>
+#include <immintrin.h>
+#include <utility>
+
+namespace platform::network {
+namespace {
+
+using Activation = Finish::Activation;
+
+template<Activation activation>
+float activated(float x) {
+    if constexpr (activation == Activation::relu) return x < 0 ? 0 : x;
+    if constexpr (activation == Activation::gelu) return 0.5f * x * (1 + errorFunction(x * 0.70710678f));
+    if constexpr (activation == Activation::silu) return x * logistic(x);
+    return x;
+}
+
+template<Activation activation>
+LAVENA_VECTORIZED void finishRow(float* row, std::int64_t count, float bias, const float* columnBias,
+                                 const float* addend) {
+    if (columnBias)
+        for (std::int64_t i = 0; i < count; ++i) row[i] += columnBias[i];
+    if (bias != 0 || activation != Activation::none)
+        for (std::int64_t i = 0; i < count; ++i) row[i] = activated<activation>(row[i] + bias);
+    if (addend)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < count; ++i) row[i] += addend[i];
+}
+
+/// Completes a part of the result, whose first element is at (row, column) of the whole.
+void finishPart(const Finish& finish, float* result, std::int64_t step, std::int64_t firstRow,
+                std::int64_t rows, std::int64_t firstColumn, std::int64_t columns) {
+    if (finish.activation == Activation::none && !finish.rowBias && !finish.columnBias && !finish.addend)
+        return;
+    for (std::int64_t row = firstRow; row < firstRow + rows; ++row) {
+        float* const elements = result + row * step + firstColumn;
+        const float bias = finish.rowBias ? finish.rowBias[row] : 0;
+        const float* const columnBias = finish.columnBias ? finish.columnBias + firstColumn : nullptr;
+        const float* const addend = finish.addend ? finish.addend + row * step + firstColumn : nullptr;
+        switch (finish.activation) {
+        case Activation::none:
+            finishRow<Activation::none>(elements, columns, bias, columnBias, addend);
+            break;
+        case Activation::relu:
+            finishRow<Activation::relu>(elements, columns, bias, columnBias, addend);
+            break;
+        case Activation::gelu:
+            finishRow<Activation::gelu>(elements, columns, bias, columnBias, addend);
+            break;
+        case Activation::silu:
+            finishRow<Activation::silu>(elements, columns, bias, columnBias, addend);
+            break;
+        }
+    }
+}
+
+// Four rows at a time share what is read of x, and keep the additions from waiting for each other.
+LAVENA_VECTORIZED void dotRows(const float* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
+                               std::int64_t rows, float* result, std::int64_t resultStep) {
+    std::int64_t row = 0;
+    for (; row + 4 <= rows; row += 4) {
+        const float *a = matrix + row * rowStep, *b = a + rowStep, *c = b + rowStep, *d = c + rowStep;
+        float sumA = 0, sumB = 0, sumC = 0, sumD = 0;
+#pragma omp simd reduction(+ : sumA, sumB, sumC, sumD)
+        for (std::int64_t i = 0; i < depth; ++i) {
+            sumA += a[i] * x[i];
+            sumB += b[i] * x[i];
+            sumC += c[i] * x[i];
+            sumD += d[i] * x[i];
+        }
+        result[row * resultStep] = sumA;
+        result[(row + 1) * resultStep] = sumB;
+        result[(row + 2) * resultStep] = sumC;
+        result[(row + 3) * resultStep] = sumD;
+    }
+    for (; row < rows; ++row) {
+        const float* a = matrix + row * rowStep;
+        float sum = 0;
+#pragma omp simd reduction(+ : sum)
+        for (std::int64_t i = 0; i < depth; ++i) sum += a[i] * x[i];
+        result[row * resultStep] = sum;
+    }
+}
+
+// Four rows of half precision by a vector of single precision. Returns how many elements of each were done.
+// The compiler doesn't vectorize this conversion by itself; memory is the limit here, not the width of the
+// registers.
+__attribute__((target("avx2,fma,f16c"))) std::int64_t
+dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, float* sums) {
+    __m256 all[4] = {_mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps(), _mm256_setzero_ps()};
+    std::int64_t i = 0;
+    for (; i + 8 <= depth; i += 8) {
+        const __m256 factor = _mm256_loadu_ps(x + i);
+        for (int row = 0; row < 4; ++row) {
+            const __m128i halves = _mm_loadu_si128(reinterpret_cast<const __m128i*>(rows[row] + i));
+            all[row] = _mm256_fmadd_ps(_mm256_cvtph_ps(halves), factor, all[row]);
+        }
+    }
+    for (int row = 0; row < 4; ++row) {
+        alignas(32) float parts[8];
+        _mm256_store_ps(parts, all[row]);
+        sums[row] =
+            ((parts[0] + parts[1]) + (parts[2] + parts[3])) + ((parts[4] + parts[5]) + (parts[6] + parts[7]));
+    }
+    return i;
+}
+
+void dotHalfRows(const Float16* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
+                 std::int64_t rows, float* result, std::int64_t resultStep) {
+    static const bool isVectorized =
+        __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("f16c");
+    for (std::int64_t row = 0; row < rows; row += 4) {
+        const std::int64_t count = std::min<std::int64_t>(4, rows - row);
+        const Float16* four[4];
+        for (std::int64_t i = 0; i < 4; ++i) four[i] = matrix + std::min(row + i, rows - 1) * rowStep;
+        float sums[4] = {};
+        const std::int64_t done = isVectorized ? dotFourHalfRows(four, x, depth, sums) : 0;
+        for (std::int64_t i = 0; i < count; ++i) {
+            for (std::int64_t j = done; j < depth; ++j) sums[i] += static_cast<float>(four[i][j]) * x[j];
+            result[(row + i) * resultStep] = sums[i];
+        }
+    }
+}
+
+/// The matrix in single precision, in the thread's own memory.
+Matrix widened(const Matrix& matrix, std::int64_t rows, std::int64_t columns, ThreadMemory& memory) {
+    if (matrix.isTransposed) std::swap(rows, columns);
+    float* const elements = memory.floats(rows * columns);
+    for (std::int64_t row = 0; row < rows; ++row)
+        convert(matrix.halves + row * matrix.rowStep, elements + row * columns,
+                static_cast<std::size_t>(columns));
+    return {elements, columns, matrix.isTransposed};
+}
+
+// The sum of a matrix's rows, each multiplied by its number in x.
+LAVENA_VECTORIZED void combineRows(const float* matrix, std::int64_t rowStep, const float* x,
+                                   std::int64_t rows, std::int64_t columns, float* result) {
+    std::fill_n(result, columns, 0.0f);
+    std::int64_t row = 0;
+    for (; row + 4 <= rows; row += 4) {
+        const float *a = matrix + row * rowStep, *b = a + rowStep, *c = b + rowStep, *d = c + rowStep;
+        const float xa = x[row], xb = x[row + 1], xc = x[row + 2], xd = x[row + 3];
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < columns; ++i) result[i] += a[i] * xa + b[i] * xb + c[i] * xc + d[i] * xd;
+    }
+    for (; row < rows; ++row)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < columns; ++i) result[i] += matrix[row * rowStep + i] * x[row];
+}
+
+} // namespace
+
+void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
+                  const Matrix& b, float* result, std::int64_t resultStep) {
+    if (depth == 0) {
+        for (std::int64_t row = 0; row < rows; ++row) std::fill_n(result + row * resultStep, columns, 0.0f);
+        return;
+    }
+    // A product with a vector is bound by reading the matrix, which the general function first copies.
+    const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
+    const bool bIsVector = columns == 1 && (b.isTransposed || b.rowStep == 1 || depth == 1);
+    if (a.halves || b.halves) {
+        if (bIsVector && !a.isTransposed && a.halves && b.elements)
+            return dotHalfRows(a.halves, a.rowStep, b.elements, depth, rows, result, resultStep);
+        if (aIsVector && b.isTransposed && b.halves && a.elements)
+            return dotHalfRows(b.halves, b.rowStep, a.elements, depth, columns, result, 1);
+        thread_local ThreadMemory memoryA, memoryB;
+        return multiplyHere(rows, columns, depth, a.halves ? widened(a, rows, depth, memoryA) : a,
+                            b.halves ? widened(b, depth, columns, memoryB) : b, result, resultStep);
+    }
+    if (bIsVector && !a.isTransposed)
+        return dotRows(a.elements, a.rowStep, b.elements, depth, rows, result, resultStep);
+    if (aIsVector && b.isTransposed)
+        return dotRows(b.elements, b.rowStep, a.elements, depth, columns, result, 1);
+    if (aIsVector) return combineRows(b.elements, b.rowStep, a.elements, depth, columns, result);
+    dnnl_sgemm(a.isTransposed ? 'T' : 'N', b.isTransposed ? 'T' : 'N', rows, columns, depth, 1.0f, a.elements,
+               a.rowStep, b.elements, b.rowStep, 0.0f, result, resultStep);
+}
+
+void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,
+              std::int64_t resultStep) {
+    finishPart(finish, result, resultStep, 0, rows, 0, columns);
+}
+
+void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
+              float* result, std::int64_t resultStep, const Finish& finish) {
+    if (rows == 0 || columns == 0) return;
+    // Parts large enough to be worth preparing, and enough of them that no thread waits long for the last. A
+    // vector makes the whole matrix pass through the core once, which takes longer than the multiplications.
+    const std::int64_t worthAPart = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;
+    const std::int64_t wanted = std::min<std::int64_t>(
+        rows * columns * std::max<std::int64_t>(depth, 1) / worthAPart, 4 * coresInUse());
+    std::int64_t rowParts = 1, columnParts = 1;
+    while (rowParts * columnParts < wanted) {
+        const std::int64_t partRows = rows / rowParts, partColumns = columns / columnParts;
+        if (partColumns >= partRows && partColumns >= 32)
+            columnParts *= 2;
+        else if (partRows >= 32)
+            rowParts *= 2;
+        else
+            break;
+    }
+    // Whole vectors of 16 columns, the block that oneDNN works in.
+    const auto edge = [](std::int64_t size, std::int64_t part, std::int64_t parts) {
+        return part == parts ? size : size * part / parts / 16 * 16;
+    };
+    runParts(rowParts * columnParts, PartialWork([&](std::int64_t part) {
+                 const std::int64_t rowPart = part % rowParts, columnPart = part / rowParts;
+                 const std::int64_t row = edge(rows, rowPart, rowParts),
+                                    column = edge(columns, columnPart, columnParts);
+                 const std::int64_t partRows = edge(rows, rowPart + 1, rowParts) - row,
+                                    partColumns = edge(columns, columnPart + 1, columnParts) - column;
+                 if (partRows == 0 || partColumns == 0) return;
+                 multiplyHere(partRows, partColumns, depth, a.from(row, 0), b.from(0, column),
+                              result + row * resultStep + column, resultStep);
+                 finishPart(finish, result, resultStep, row, partRows, column, partColumns);
+             }));
+}
+
+} // namespace platform::network

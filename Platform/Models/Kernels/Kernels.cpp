@@ -1,0 +1,90 @@
+#include "Platform/Models/Kernels/Kernels.h"
+
+#include "Platform/Models/MLModelError.h"
+
+#include <cstdlib>
+#include <fmt/format.h>
+#include <new>
+
+namespace platform::network {
+
+std::int64_t TensorType::count() const {
+    std::int64_t count = 1;
+    for (const std::int64_t size : shape) {
+        if (size < 0 || __builtin_mul_overflow(count, size, &count) || count > (std::int64_t{1} << 31))
+            throw MLModelError(MLModelError::Reason::damaged,
+                               "The model works with an impossibly large tensor.");
+    }
+    return count;
+}
+
+Tensor::Tensor(TensorType elements) : type(std::move(elements)) {
+    const std::size_t bytes = (static_cast<std::size_t>(type.count()) * 4 + 64) / 64 * 64;
+    void* block = std::aligned_alloc(64, bytes);
+    if (!block) throw std::bad_alloc();
+    memory = {block, std::free};
+}
+
+std::vector<std::int64_t> Call::integers(std::string_view argument) {
+    const Tensor tensor = value(argument);
+    if (tensor.type.kind != Kind::integer) refuse(fmt::format("\"{}\" must hold integers", argument));
+    return {tensor.integers(), tensor.integers() + tensor.type.count()};
+}
+
+std::int64_t Call::integer(std::string_view argument) {
+    const auto all = integers(argument);
+    if (all.size() != 1) refuse(fmt::format("\"{}\" must be a single number", argument));
+    return all[0];
+}
+
+float Call::real(std::string_view argument) {
+    const Tensor tensor = value(argument);
+    if (tensor.type.count() != 1) refuse(fmt::format("\"{}\" must be a single number", argument));
+    return tensor.type.kind == Kind::real ? tensor.reals()[0] : static_cast<float>(tensor.integers()[0]);
+}
+
+bool Call::boolean(std::string_view argument) { return integer(argument) != 0; }
+
+std::int64_t Call::integer(std::string_view argument, std::int64_t otherwise) {
+    return has(argument) ? integer(argument) : otherwise;
+}
+std::vector<std::int64_t> Call::integers(std::string_view argument, std::vector<std::int64_t> otherwise) {
+    return has(argument) ? integers(argument) : std::move(otherwise);
+}
+float Call::real(std::string_view argument, float otherwise) {
+    return has(argument) ? real(argument) : otherwise;
+}
+bool Call::boolean(std::string_view argument, bool otherwise) {
+    return has(argument) ? boolean(argument) : otherwise;
+}
+std::string Call::text(std::string_view argument, std::string otherwise) {
+    return has(argument) ? text(argument) : std::move(otherwise);
+}
+
+std::size_t Call::axis(std::size_t rank, std::string_view argument) {
+    const auto dimensions = static_cast<std::int64_t>(rank);
+    const std::int64_t axis = integer(argument);
+    if (axis < -dimensions || axis >= dimensions)
+        refuse(fmt::format("\"{}\" is outside the tensor", argument));
+    return static_cast<std::size_t>(axis < 0 ? axis + dimensions : axis);
+}
+
+void Call::refuse(const std::string& why) const {
+    throw MLModelError(MLModelError::Reason::damaged,
+                       "Operation \"" + operation().name + "\" (" + operation().type + "): " + why + ".");
+}
+
+const KernelTable& kernels() {
+    static const KernelTable table = [] {
+        KernelTable all;
+        for (const auto add :
+             {addElementwise, addActivations, addReductions, addDataMovement, addSlices, addIndexing,
+              addNormalizations, addPooling, addRecurrent, addCompressed, addControlFlow, addLinearAlgebra,
+              addConvolutions, addAttention, addSumOfProducts})
+            add(all);
+        return all;
+    }();
+    return table;
+}
+
+} // namespace platform::network

@@ -1,0 +1,179 @@
+#pragma once
+
+#include "Platform/Models/Program/Program.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// How operations are computed.
+///
+/// Every element in memory takes four bytes, in row-major order without gaps: numbers with fractions (fp16,
+/// fp32, fp64, bf16) are `float`, integers and booleans `std::int32_t` (a boolean is 0 or 1). So an operation
+/// that only moves elements needn't know what they are.
+///
+/// An operation has a `Prepare` function in the kernel table. It is called once for each set of input shapes,
+/// checks what it is given, works out the type of the results and returns a `Kernel` whose `run` does nothing
+/// but compute. `run` is called by many threads at once, each with memory of its own, and must not allocate.
+/// An operation whose arguments are all constant is run once, at that time.
+///
+/// When something that a `Prepare` asks for (an axis, a shape, a whole tensor) is only known during a
+/// prediction, the question itself puts it off (by an exception that isn't a `std::exception`; let it pass):
+/// the operation is then prepared again in every prediction, when all is known.
+namespace platform::network {
+
+enum class Kind { real, integer };
+
+struct TensorType {
+    Kind kind = Kind::real;
+    Shape shape;
+    std::int64_t count() const;
+    bool operator==(const TensorType&) const = default;
+};
+
+/// Elements with their type; copies share them.
+struct Tensor {
+    TensorType type;
+    std::shared_ptr<void> memory;
+
+    Tensor() = default;
+    explicit Tensor(TensorType type); ///< new memory, not cleared
+    float* reals() const { return static_cast<float*>(memory.get()); }
+    std::int32_t* integers() const { return static_cast<std::int32_t*>(memory.get()); }
+};
+
+/// An argument whose elements a kernel reads while it runs.
+struct Operand {
+    std::size_t slot = 0;
+    TensorType type;
+};
+
+/// What a running kernel works on.
+struct Run {
+    const void* const* inputs;
+    void* const* results;
+    void* scratchMemory; ///< aligned to 64 bytes
+
+    template<typename T>
+    const T* in(const Operand& operand) const {
+        return static_cast<const T*>(inputs[operand.slot]);
+    }
+    template<typename T>
+    T* out(std::size_t result = 0) const {
+        return static_cast<T*>(results[result]);
+    }
+    template<typename T>
+    T* scratch() const {
+        return static_cast<T*>(scratchMemory);
+    }
+};
+
+/// A prepared operation: `run`, or `views`, or `known`.
+struct Kernel {
+    /// Result i is the elements of an input from `offset` on, as they lie: nothing is copied (reshape, many a
+    /// split).
+    struct View {
+        Operand input;
+        std::int64_t offset = 0;
+    };
+
+    std::vector<TensorType> results;
+    std::function<void(const Run&)> run;
+    std::size_t scratchBytes = 0;
+    /// Whether result 0 may lie where an input of the same type lies, because element i is written after it
+    /// was last read. True of element-wise operations.
+    bool mayOverwriteInput = false;
+
+    std::vector<View> views;   ///< one a result
+    std::vector<Tensor> known; ///< one a result, computed while preparing; `results` is then filled from them
+};
+
+/// One operation in the program, as a `Prepare` function sees it. Whatever is missing or of the wrong kind
+/// throws `MLModelError`; so should a `Prepare` for shapes that don't fit, with `refuse`.
+class Call {
+public:
+    virtual ~Call() = default;
+
+    virtual const Operation& operation() const = 0;
+    /// The types that the program declares for the results; dimensions may be `ValueType::unknown`.
+    virtual ValueType declared(std::size_t result = 0) const = 0;
+
+    virtual bool has(std::string_view argument) const = 0;
+    /// Arguments that are read while running.
+    virtual Operand input(std::string_view argument) = 0;
+    virtual std::vector<Operand> inputs(std::string_view argument) = 0; ///< a tuple
+    /// Type alone, without reading the elements.
+    virtual TensorType typeOf(std::string_view argument) const = 0;
+    /// Whether the questions below would be answered now. A kernel that can as well read an argument while
+    /// running (where a slice begins, say) should do that when it isn't known, so that it need not be put
+    /// off.
+    virtual bool isKnown(std::string_view argument) const = 0;
+
+    /// Arguments that are needed now.
+    virtual Tensor value(std::string_view argument) = 0;
+    virtual std::vector<Tensor> values(std::string_view argument) = 0; ///< a tuple
+    virtual std::string text(std::string_view argument) = 0;
+    /// A constant as it is stored, without any conversion (compressed weights).
+    virtual const Constant& stored(std::string_view argument) = 0;
+    /// The same for weights in half precision, so that a kernel can read them where they lie, in half the
+    /// memory; null for everything else.
+    virtual std::shared_ptr<const Constant> halfPrecision(std::string_view argument) const = 0;
+
+    /// What `make` works out from an argument alone, such as packed weights. The weights of a model are
+    /// worked out once, however often the operation is prepared; `form` tells apart what different callers
+    /// make of them.
+    virtual std::shared_ptr<const void>
+    derived(std::string_view argument, const std::string& form,
+            const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
+
+    /// The results of a block of `cond` or `while_loop` for the given parameters.
+    virtual std::vector<Tensor> runBlock(const std::string& argument,
+                                         const std::vector<Tensor>& parameters) = 0;
+
+    std::int64_t integer(std::string_view argument);
+    std::vector<std::int64_t> integers(std::string_view argument); ///< a single number gives one
+    float real(std::string_view argument);
+    bool boolean(std::string_view argument);
+    std::int64_t integer(std::string_view argument, std::int64_t otherwise);
+    std::vector<std::int64_t> integers(std::string_view argument, std::vector<std::int64_t> otherwise);
+    float real(std::string_view argument, float otherwise);
+    bool boolean(std::string_view argument, bool otherwise);
+    std::string text(std::string_view argument, std::string otherwise);
+
+    /// The argument "axis" (or another), counted from the front, checked against `rank`.
+    std::size_t axis(std::size_t rank, std::string_view argument = "axis");
+
+    /// Throws `MLModelError` (damaged) that names the operation.
+    [[noreturn]] void refuse(const std::string& why) const;
+};
+
+using Prepare = Kernel (*)(Call&);
+using KernelTable = std::map<std::string, Prepare, std::less<>>;
+
+/// All operations of this runtime, by name.
+const KernelTable& kernels();
+
+/// The groups that make up the table, each in the source file of its name.
+void addElementwise(KernelTable&);  // Elementwise.cpp: unary, binary, comparisons, logic, select, cast, clip
+void addActivations(KernelTable&);  // Activations.cpp: with softmax
+void addReductions(KernelTable&);   // Reductions.cpp: with cumsum, topk, argsort
+void addDataMovement(KernelTable&); // DataMovement.cpp: shapes, transpose, pad, concat, split, ...
+void addSlices(KernelTable&);       // Slices.cpp
+void addIndexing(KernelTable&);     // Indexing.cpp: gather, scatter
+void addNormalizations(KernelTable&); // Normalizations.cpp
+void addPooling(KernelTable&);        // Pooling.cpp
+void addRecurrent(KernelTable&);      // Recurrent.cpp: lstm, gru
+void addCompressed(KernelTable&);     // Compressed.cpp: constexpr_..., quantize, dequantize
+void addControlFlow(KernelTable&);    // ControlFlow.cpp: cond, while_loop
+void addLinearAlgebra(KernelTable&);  // LinearAlgebra.cpp: linear, matmul, einsum
+void addConvolutions(KernelTable&);   // Convolutions.cpp: conv, conv_transpose
+void addAttention(KernelTable&);      // Attention.cpp: scaled_dot_product_attention
+void addSumOfProducts(KernelTable&);  // SumOfProducts.cpp: what fusing makes of sums
+
+} // namespace platform::network

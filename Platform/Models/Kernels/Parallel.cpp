@@ -1,0 +1,167 @@
+#include "Platform/Models/Kernels/Parallel.h"
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <omp.h>
+#include <sched.h>
+#include <thread>
+#include <vector>
+
+namespace platform::network {
+namespace {
+
+void pause() { __builtin_ia32_pause(); }
+
+/// Work that some thread is waiting for.
+struct Job {
+    const PartialWork& work;
+    const std::int64_t parts;
+    std::atomic<std::int64_t> next{0};
+
+    void help() {
+        for (std::int64_t part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) work(part);
+    }
+    bool hasParts() const { return next.load(std::memory_order_relaxed) < parts; }
+};
+
+/// A job offered to the pool. `visitors` keeps it alive: who wants to help counts itself first and looks
+/// then, and the owner takes the job away first and waits then until nobody is there.
+struct alignas(64) Offer {
+    std::atomic<bool> isTaken{false};
+    std::atomic<Job*> job{nullptr};
+    std::atomic<int> visitors{0};
+};
+
+thread_local bool isWithinWork = false;
+
+class Pool {
+public:
+    explicit Pool(int cores) : cores_(cores) {
+        for (int i = 1; i < cores; ++i) threads_.emplace_back([this] { serve(); });
+    }
+    ~Pool() {
+        isClosing_ = true;
+        wake(true);
+        for (std::thread& thread : threads_) thread.join();
+    }
+
+    int cores() const { return cores_; }
+
+    void run(std::int64_t parts, const PartialWork& work) {
+        Job job{work, parts};
+        Offer* const offer = publish(job);
+        isWithinWork = true;
+        job.help();
+        isWithinWork = false;
+        if (!offer) return;
+        offer->job.store(nullptr);
+        for (int spins = 0; offer->visitors.load() > 0; ++spins) {
+            if (spins < 4000)
+                pause();
+            else
+                std::this_thread::yield();
+        }
+        offer->isTaken.store(false, std::memory_order_release);
+    }
+
+private:
+    Offer* publish(Job& job) {
+        for (Offer& offer : offers_) {
+            if (offer.isTaken.load(std::memory_order_relaxed) ||
+                offer.isTaken.exchange(true, std::memory_order_acquire))
+                continue;
+            offer.job.store(&job);
+            // Waking threads takes longer than a little work; those that are awake see it anyway.
+            constexpr std::int64_t worthWaking = 8;
+            wake(job.parts >= worthWaking);
+            return &offer;
+        }
+        return nullptr; // more predictions than the pool could serve anyway
+    }
+
+    void wake(bool sleepersToo) {
+        news_.fetch_add(1);
+        if (sleepersToo && sleepers_.load() > 0) news_.notify_all();
+    }
+
+    void serve() {
+        omp_set_num_threads(1);
+        isWithinWork = true;
+        // The next operation of a prediction follows within microseconds, far sooner than a sleeping thread
+        // wakes.
+        constexpr auto patience = std::chrono::microseconds(60);
+        auto idleSince = std::chrono::steady_clock::now();
+        while (!isClosing_) {
+            const std::uint32_t seen = news_.load();
+            if (helpAnyone()) {
+                idleSince = std::chrono::steady_clock::now();
+                continue;
+            }
+            for (int i = 0; i < 50 && news_.load(std::memory_order_relaxed) == seen; ++i) pause();
+            if (news_.load() != seen || std::chrono::steady_clock::now() - idleSince < patience) continue;
+            sleepers_.fetch_add(1);
+            news_.wait(seen);
+            sleepers_.fetch_sub(1);
+            idleSince = std::chrono::steady_clock::now();
+        }
+    }
+
+    bool helpAnyone() {
+        bool hasHelped = false;
+        for (Offer& offer : offers_) {
+            if (!offer.job.load(std::memory_order_relaxed)) continue;
+            offer.visitors.fetch_add(1);
+            if (Job* const job = offer.job.load(); job && job->hasParts()) {
+                job->help();
+                hasHelped = true;
+            }
+            offer.visitors.fetch_sub(1);
+        }
+        return hasHelped;
+    }
+
+    const int cores_;
+    std::array<Offer, 16> offers_;
+    std::atomic<std::uint32_t> news_{0};
+    std::atomic<int> sleepers_{0};
+    std::atomic<bool> isClosing_{false};
+    std::vector<std::thread> threads_;
+};
+
+int availableCores() {
+    cpu_set_t cores;
+    return sched_getaffinity(0, sizeof(cores), &cores) == 0 ? CPU_COUNT(&cores) : 1;
+}
+
+// Never destroyed: a prediction may still run on some thread while the process exits.
+std::unique_ptr<Pool>& pool() {
+    static auto& shared = *new std::unique_ptr<Pool>(std::make_unique<Pool>(availableCores()));
+    return shared;
+}
+
+} // namespace
+
+void runParts(std::int64_t parts, const PartialWork& work) {
+    if (isWithinWork || parts < 2 || pool()->cores() < 2) {
+        for (std::int64_t part = 0; part < parts; ++part) work(part);
+        return;
+    }
+    pool()->run(parts, work);
+}
+
+int coresInUse() { return pool()->cores(); }
+void useCores(int count) { pool() = std::make_unique<Pool>(std::max(count, 1)); }
+
+float* ThreadMemory::floats(std::int64_t count) {
+    if (memory_.size() < static_cast<std::size_t>(count))
+        memory_ = std::vector<float>(static_cast<std::size_t>(count));
+    return memory_.data();
+}
+
+SingleThreaded::SingleThreaded() : before_(omp_get_max_threads()) { omp_set_num_threads(1); }
+SingleThreaded::~SingleThreaded() { omp_set_num_threads(before_); }
+
+} // namespace platform::network

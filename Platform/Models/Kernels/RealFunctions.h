@@ -1,0 +1,117 @@
+#pragma once
+
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+/// Functions of single-precision numbers without branches or calls, so that loops over them are vectorized.
+/// Right to a few units in the last place, but for results below 2^-125, which are 0; NaN and infinities
+/// behave as in the C library.
+namespace platform::network {
+
+inline float exponential(float x) {
+    constexpr float magic = 12582912; // 1.5 * 2^23: adding it rounds to a whole number, kept in the low bits
+    const float clamped = x < -86.9f ? -86.9f : x > 88.7f ? 88.7f : x;
+    const float shifted = clamped * 1.44269504f + magic;
+    const float power = shifted - magic;
+    const float r = clamped - power * 0.693359375f + power * 2.12194440e-4f;
+    float p = 1.9875691500e-4f;
+    p = p * r + 1.3981999507e-3f;
+    p = p * r + 8.3334519073e-3f;
+    p = p * r + 4.1665795894e-2f;
+    p = p * r + 1.6666665459e-1f;
+    p = p * r + 5.0000001201e-1f;
+    p = p * r * r + r + 1;
+    // Half of the power of two at a time: 2^128 itself is no number.
+    const std::uint32_t bits = std::bit_cast<std::uint32_t>(shifted) << 23;
+    const float result = p * 2 * std::bit_cast<float>(bits + (std::uint32_t{126} << 23));
+    return x < -86.9f ? 0 : x > 88.7228f ? std::numeric_limits<float>::infinity() : result;
+}
+
+inline float logarithm(float x) {
+    constexpr float smallestNormal = std::numeric_limits<float>::min();
+    const bool isTiny = x < smallestNormal;
+    const float scaled = isTiny ? x * 8388608 : x;
+    const auto bits = std::bit_cast<std::int32_t>(scaled);
+    // The mantissa from sqrt(1/2) to sqrt(2), and the exponent that goes with it.
+    const std::int32_t exponent = (bits - 0x3F3504F3) >> 23;
+    const float m = std::bit_cast<float>(bits - exponent * (1 << 23)) - 1;
+    const float e = static_cast<float>(exponent) - (isTiny ? 23.0f : 0.0f);
+    float p = 7.0376836292e-2f;
+    p = p * m - 1.1514610310e-1f;
+    p = p * m + 1.1676998740e-1f;
+    p = p * m - 1.2420140846e-1f;
+    p = p * m + 1.4249322787e-1f;
+    p = p * m - 1.6668057665e-1f;
+    p = p * m + 2.0000714765e-1f;
+    p = p * m - 2.4999993993e-1f;
+    p = p * m + 3.3333331174e-1f;
+    const float square = m * m;
+    const float result = p * m * square - 2.12194440e-4f * e - 0.5f * square + m + 0.693359375f * e;
+    const float atEdge = x == 0  ? -std::numeric_limits<float>::infinity()
+                         : x < 0 ? std::numeric_limits<float>::quiet_NaN()
+                                 : x;
+    return x > 0 && x <= std::numeric_limits<float>::max() ? result : atEdge;
+}
+
+inline float hyperbolicTangent(float value) {
+    const float x = value < -7.90531f ? -7.90531f : value > 7.90531f ? 7.90531f : value;
+    const float s = x * x;
+    float p = -2.76076847742355e-16f;
+    p = p * s + 2.00018790482477e-13f;
+    p = p * s - 8.60467152213735e-11f;
+    p = p * s + 5.12229709037114e-08f;
+    p = p * s + 1.48572235717979e-05f;
+    p = p * s + 6.37261928875436e-04f;
+    p = p * s + 4.89352455891786e-03f;
+    float q = 1.19825839466702e-06f;
+    q = q * s + 1.18534705686654e-04f;
+    q = q * s + 2.26843463243900e-03f;
+    q = q * s + 4.89352518554385e-03f;
+    return x * p / q;
+}
+
+inline float errorFunction(float value) {
+    const float x = value < -4 ? -4 : value > 4 ? 4 : value;
+    const float s = x * x;
+    float p = -2.72614225801306e-10f;
+    p = p * s + 2.77068142495902e-08f;
+    p = p * s - 2.10102402082508e-06f;
+    p = p * s - 5.69250639462346e-05f;
+    p = p * s - 7.34990630326855e-04f;
+    p = p * s - 2.95459980854025e-03f;
+    p = p * s - 1.60960333262415e-02f;
+    float q = -1.45660718464996e-05f;
+    q = q * s - 2.13374055278905e-04f;
+    q = q * s - 1.68282697438203e-03f;
+    q = q * s - 7.37332916720468e-03f;
+    q = q * s - 1.42647390514189e-02f;
+    return x * p / q;
+}
+
+inline float logistic(float x) { return 1 / (1 + exponential(-x)); }
+
+namespace detail {
+
+/// sin(x + quarters * pi/2). The argument is reduced in double precision: oscillators count many turns.
+inline float sineFrom(float x, std::int32_t quarters) {
+    constexpr double magic = 6755399441055744; // 1.5 * 2^52
+    const double shifted = static_cast<double>(x) * 0.63661977236758134308 + magic;
+    const auto r = static_cast<float>(static_cast<double>(x) - (shifted - magic) * 1.57079632679489661923);
+    const auto quarter = static_cast<std::int32_t>(std::bit_cast<std::int64_t>(shifted)) + quarters;
+    const float s = r * r;
+    const float sine = ((-1.9515295891e-4f * s + 8.3321608736e-3f) * s - 1.6666654611e-1f) * s * r + r;
+    const float cosine =
+        ((2.443315711809948e-5f * s - 1.388731625493765e-3f) * s + 4.166664568298827e-2f) * s * s - 0.5f * s +
+        1;
+    const float magnitude = (quarter & 1) != 0 ? cosine : sine;
+    return (quarter & 2) != 0 ? -magnitude : magnitude;
+}
+
+} // namespace detail
+
+inline float sine(float x) { return detail::sineFrom(x, 0); }
+inline float cosine(float x) { return detail::sineFrom(x, 1); }
+
+} // namespace platform::network

@@ -1,0 +1,62 @@
+#include "Platform/Models/Kernels/Elementwise.h"
+#include "Platform/Models/Network/Fusion.h"
+
+#include <utility>
+
+namespace platform::network {
+namespace {
+
+using Factors = std::array<const float*, 4>;
+
+// Each bit of `moving` says whether a factor goes on along the row or stays one number.
+template<std::size_t moving>
+LAVENA_VECTORIZED void sumRows(Factors from, const std::array<std::int64_t, 4>& steps, float* to,
+                               std::int64_t rows, std::int64_t run) {
+    for (std::int64_t row = 0; row < rows; ++row) {
+        const float *const a = from[0], *const b = from[1], *const c = from[2], *const d = from[3];
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < run; ++i)
+            to[i] =
+                a[moving & 1 ? i : 0] * b[moving & 2 ? i : 0] + c[moving & 4 ? i : 0] * d[moving & 8 ? i : 0];
+        for (std::size_t n = 0; n < 4; ++n) from[n] += steps[n];
+        to += run;
+    }
+}
+
+using Rows = void (*)(Factors, const std::array<std::int64_t, 4>&, float*, std::int64_t, std::int64_t);
+
+template<std::size_t... all>
+Rows rowsFor(std::size_t moving, std::index_sequence<all...>) {
+    static constexpr Rows variants[] = {sumRows<all>...};
+    return variants[moving];
+}
+
+/// a · b + c · d, element by element: how a decoder without a state of its own puts a new column into its
+/// caches.
+Kernel prepareSumOfProducts(Call& call) {
+    const std::array<Operand, 4> factors{realInput(call, "a"), realInput(call, "b"), realInput(call, "c"),
+                                         realInput(call, "d")};
+    const Broadcast<4> plan(call, {&factors[0].type.shape, &factors[1].type.shape, &factors[2].type.shape,
+                                   &factors[3].type.shape});
+    std::size_t moving = 0;
+    for (std::size_t n = 0; n < 4; ++n) moving |= static_cast<std::size_t>(plan.step[n]) << n;
+    const Rows rows = rowsFor(moving, std::make_index_sequence<16>());
+    Kernel kernel;
+    kernel.results = {{Kind::real, plan.shape}};
+    kernel.mayOverwriteInput = true;
+    kernel.run = [=](const Run& run) {
+        float* const to = run.out<float>();
+        plan.walk(2, [&](const auto& at, std::int64_t place, std::int64_t count, std::int64_t length) {
+            Factors from;
+            for (std::size_t n = 0; n < 4; ++n) from[n] = run.in<float>(factors[n]) + at[n];
+            rows(from, plan.rowStep, to + place, count, length);
+        });
+    };
+    return kernel;
+}
+
+} // namespace
+
+void addSumOfProducts(KernelTable& table) { table[sumOfProducts] = prepareSumOfProducts; }
+
+} // namespace platform::network

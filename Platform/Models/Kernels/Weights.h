@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Platform/Models/Kernels/Gemm.h"
+#include "Platform/Models/Kernels/Kernels.h"
+
+#include <memory>
+#include <string_view>
+
+namespace platform::network {
+
+/// An operand that is mostly a constant, and then often in half precision: read as it is stored.
+class Weights {
+public:
+    Weights(Call& call, std::string_view argument)
+        : half_(call.halfPrecision(argument)), type_(call.typeOf(argument)) {
+        if (type_.kind != Kind::real) call.refuse("its weights must be fractions");
+        if (!half_) operand_ = call.input(argument);
+    }
+
+    const Shape& shape() const { return type_.shape; }
+
+    /// The elements from `first` on as a matrix.
+    Matrix matrix(const Run& run, std::int64_t first, std::int64_t rowStep, bool isTransposed) const {
+        if (half_)
+            return {nullptr, rowStep, isTransposed,
+                    reinterpret_cast<const Float16*>(half_->data.get()) + first};
+        return {run.in<float>(operand_) + first, rowStep, isTransposed};
+    }
+
+private:
+    std::shared_ptr<const Constant> half_;
+    TensorType type_;
+    Operand operand_;
+};
+
+} // namespace platform::network

@@ -1,0 +1,354 @@
+#include "Platform/Models/Network/Evaluation.h"
+
+#include "Platform/Models/Float16.h"
+#include "Platform/Models/MLModelError.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fmt/format.h>
+#include <map>
+#include <set>
+
+namespace platform::network {
+namespace {
+
+template<typename From, typename To>
+void widen(const std::byte* data, To* to, std::int64_t count) {
+    for (std::int64_t i = 0; i < count; ++i) {
+        From element;
+        std::memcpy(&element, data + i * static_cast<std::int64_t>(sizeof(From)), sizeof(From));
+        if constexpr (sizeof(From) > sizeof(To) && std::is_integral_v<To>)
+            to[i] = static_cast<To>(
+                std::clamp<From>(element, 0 - (std::is_signed_v<From> ? From{1} << 31 : 0), INT32_MAX));
+        else
+            to[i] = static_cast<To>(element);
+    }
+}
+
+void unpack(const std::byte* data, int bits, bool isSigned, std::int32_t* to, std::int64_t count) {
+    for (std::int64_t i = 0; i < count; ++i) {
+        const std::int64_t first = i * bits;
+        unsigned window = std::to_integer<unsigned>(data[first / 8]);
+        if (first % 8 + bits > 8) window |= std::to_integer<unsigned>(data[first / 8 + 1]) << 8;
+        const int value = static_cast<int>((window >> (first % 8)) & ((1u << bits) - 1));
+        to[i] = isSigned && value >> (bits - 1) ? value - (1 << bits) : value;
+    }
+}
+
+// The values of a block, with those outside it behind them.
+class BlockKnowledge : public Knowledge {
+public:
+    explicit BlockKnowledge(const Knowledge& outside)
+        : Knowledge(outside.derivedConstants), outside_(outside) {}
+
+    const Value& value(ValueIndex index) const override { return outside_.value(index); }
+    const TensorType* type(ValueIndex index) const override {
+        const auto found = known_.find(index);
+        return found == known_.end() ? outside_.type(index) : &found->second.type;
+    }
+    std::optional<Tensor> elements(ValueIndex index) const override {
+        const auto found = known_.find(index);
+        return found == known_.end() ? outside_.elements(index) : found->second;
+    }
+    void learn(ValueIndex index, Tensor tensor) { known_.insert_or_assign(index, std::move(tensor)); }
+
+private:
+    const Knowledge& outside_;
+    std::map<ValueIndex, Tensor> known_;
+};
+
+void collectReads(const Operation& operation, std::set<ValueIndex>& inside, std::set<ValueIndex>& reads) {
+    const auto read = [&](ValueIndex index) {
+        if (!inside.contains(index)) reads.insert(index);
+    };
+    for (const auto& argument : operation.arguments)
+        for (const ValueIndex index : argument.values) read(index);
+    for (const auto& [name, block] : operation.blocks) {
+        inside.insert(block.parameters.begin(), block.parameters.end());
+        for (const Operation& inner : block.operations) {
+            collectReads(inner, inside, reads);
+            inside.insert(inner.results.begin(), inner.results.end());
+        }
+        for (const ValueIndex index : block.results) read(index);
+    }
+}
+
+} // namespace
+
+Kind kindOf(ElementType type) {
+    switch (type) {
+    case ElementType::fp16:
+    case ElementType::fp32:
+    case ElementType::fp64:
+    case ElementType::bf16:
+        return Kind::real;
+    default:
+        return Kind::integer;
+    }
+}
+
+Tensor expand(const Constant& constant) {
+    const TensorType type{kindOf(constant.element), constant.shape};
+    if ((constant.element == ElementType::fp32 || constant.element == ElementType::int32) &&
+        reinterpret_cast<std::uintptr_t>(constant.data.get()) % 4 == 0) {
+        Tensor tensor;
+        tensor.type = type;
+        tensor.memory = std::const_pointer_cast<std::byte>(constant.data); // kernels only read it
+        return tensor;
+    }
+    Tensor tensor(type);
+    const std::int64_t count = type.count();
+    const std::byte* data = constant.data.get();
+    switch (constant.element) {
+    case ElementType::fp16:
+        if (reinterpret_cast<std::uintptr_t>(data) % 2 == 0)
+            convert(reinterpret_cast<const Float16*>(data), tensor.reals(), static_cast<std::size_t>(count));
+        else
+            widen<Float16>(data, tensor.reals(), count);
+        break;
+    case ElementType::bf16:
+        for (std::int64_t i = 0; i < count; ++i) {
+            tensor.integers()[i] = 0;
+            std::memcpy(reinterpret_cast<char*>(tensor.integers() + i) + 2, data + 2 * i, 2);
+        }
+        break;
+    case ElementType::fp32:
+        widen<float>(data, tensor.reals(), count);
+        break;
+    case ElementType::fp64:
+        widen<double>(data, tensor.reals(), count);
+        break;
+    case ElementType::boolean:
+        for (std::int64_t i = 0; i < count; ++i) tensor.integers()[i] = data[i] != std::byte{0};
+        break;
+    case ElementType::int8:
+        widen<std::int8_t>(data, tensor.integers(), count);
+        break;
+    case ElementType::uint8:
+        widen<std::uint8_t>(data, tensor.integers(), count);
+        break;
+    case ElementType::int16:
+        widen<std::int16_t>(data, tensor.integers(), count);
+        break;
+    case ElementType::uint16:
+        widen<std::uint16_t>(data, tensor.integers(), count);
+        break;
+    case ElementType::int32:
+        widen<std::int32_t>(data, tensor.integers(), count);
+        break;
+    case ElementType::uint32:
+        widen<std::uint32_t>(data, tensor.integers(), count);
+        break;
+    case ElementType::int64:
+        widen<std::int64_t>(data, tensor.integers(), count);
+        break;
+    case ElementType::uint64:
+        widen<std::uint64_t>(data, tensor.integers(), count);
+        break;
+    case ElementType::int4:
+        unpack(data, 4, true, tensor.integers(), count);
+        break;
+    case ElementType::uint1:
+    case ElementType::uint2:
+    case ElementType::uint3:
+    case ElementType::uint4:
+    case ElementType::uint6:
+        unpack(data, bitsOf(constant.element), false, tensor.integers(), count);
+        break;
+    case ElementType::string:
+        throw MLModelError(MLModelError::Reason::damaged, "The model uses a text where a number is needed.");
+    }
+    return tensor;
+}
+
+std::shared_ptr<const void> DerivedConstants::get(const Constant& constant, const std::string& form,
+                                                  const Make& make) {
+    const Key key{constant.data.get(), constant.element, constant.shape, form};
+    const std::lock_guard lock(mutex_);
+    std::weak_ptr<const void>& known = known_[key];
+    auto derived = known.lock();
+    if (!derived) known = derived = make(expand(constant));
+    return derived;
+}
+
+Tensor DerivedConstants::expanded(const Constant& constant) {
+    Tensor tensor;
+    tensor.type = {kindOf(constant.element), constant.shape};
+    const auto memory = get(constant, "", [](const Tensor& elements) { return elements.memory; });
+    tensor.memory = std::const_pointer_cast<void>(memory); // kernels only read it
+    return tensor;
+}
+
+const std::vector<ValueIndex>& KnownCall::argument(std::string_view name) const {
+    for (const auto& argument : operation_.arguments)
+        if (argument.name == name) return argument.values;
+    refuse(fmt::format("\"{}\" is missing", name));
+}
+
+ValueIndex KnownCall::single(std::string_view name) const {
+    const auto& values = argument(name);
+    if (values.size() != 1) refuse(fmt::format("\"{}\" must be a single value", name));
+    return values[0];
+}
+
+Operand KnownCall::operandFor(ValueIndex index) {
+    const TensorType* type = knowledge_.type(index);
+    if (!type) throw NotYetKnown();
+    const auto known = std::find(operands_.begin(), operands_.end(), index);
+    const auto slot = static_cast<std::size_t>(known - operands_.begin());
+    if (known == operands_.end()) operands_.push_back(index);
+    return {slot, *type};
+}
+
+Tensor KnownCall::elementsOf(ValueIndex index) const {
+    auto elements = knowledge_.elements(index);
+    if (!elements) throw NotYetKnown();
+    return std::move(*elements);
+}
+
+ValueType KnownCall::declared(std::size_t result) const {
+    if (result >= operation_.results.size()) refuse("it has too few results");
+    return knowledge_.value(operation_.results[result]).type;
+}
+
+bool KnownCall::has(std::string_view name) const {
+    return std::any_of(operation_.arguments.begin(), operation_.arguments.end(),
+                       [&](const auto& argument) { return argument.name == name; });
+}
+
+Operand KnownCall::input(std::string_view name) { return operandFor(single(name)); }
+
+std::vector<Operand> KnownCall::inputs(std::string_view name) {
+    std::vector<Operand> operands;
+    for (const ValueIndex index : argument(name)) operands.push_back(operandFor(index));
+    return operands;
+}
+
+TensorType KnownCall::typeOf(std::string_view name) const {
+    const TensorType* type = knowledge_.type(single(name));
+    if (!type) throw NotYetKnown();
+    return *type;
+}
+
+bool KnownCall::isKnown(std::string_view name) const {
+    const ValueIndex index = single(name);
+    return knowledge_.value(index).constant || knowledge_.elements(index);
+}
+
+std::shared_ptr<const void> KnownCall::derived(std::string_view name, const std::string& form,
+                                               const DerivedConstants::Make& make) {
+    const ValueIndex index = single(name);
+    if (const auto& constant = knowledge_.value(index).constant)
+        return knowledge_.derivedConstants.get(*constant, form, make);
+    return make(elementsOf(index));
+}
+
+Tensor KnownCall::value(std::string_view name) { return elementsOf(single(name)); }
+
+std::vector<Tensor> KnownCall::values(std::string_view name) {
+    std::vector<Tensor> tensors;
+    for (const ValueIndex index : argument(name)) tensors.push_back(elementsOf(index));
+    return tensors;
+}
+
+std::string KnownCall::text(std::string_view name) {
+    const Constant& constant = stored(name);
+    if (constant.texts.size() != 1) refuse(fmt::format("\"{}\" must be a text", name));
+    return constant.texts[0];
+}
+
+const Constant& KnownCall::stored(std::string_view name) {
+    const Value& value = knowledge_.value(single(name));
+    if (!value.constant) refuse(fmt::format("\"{}\" must be a constant", name));
+    return *value.constant;
+}
+
+std::shared_ptr<const Constant> KnownCall::halfPrecision(std::string_view name) const {
+    const auto& constant = knowledge_.value(single(name)).constant;
+    const bool isHalf = constant && constant->element == ElementType::fp16 &&
+                        reinterpret_cast<std::uintptr_t>(constant->data.get()) % alignof(Float16) == 0;
+    return isHalf ? constant : nullptr;
+}
+
+std::vector<Tensor> KnownCall::runBlock(const std::string& name, const std::vector<Tensor>& parameters) {
+    const auto block = operation_.blocks.find(name);
+    if (block == operation_.blocks.end()) refuse(fmt::format("\"{}\" is missing", name));
+    if (block->second.parameters.size() != parameters.size())
+        refuse(fmt::format("\"{}\" has other parameters", name));
+    BlockKnowledge knowledge(knowledge_);
+    for (std::size_t i = 0; i < parameters.size(); ++i)
+        knowledge.learn(block->second.parameters[i], parameters[i]);
+    for (const Operation& operation : block->second.operations) {
+        auto results = evaluate(operation, knowledge);
+        for (std::size_t i = 0; i < results.size(); ++i)
+            knowledge.learn(operation.results[i], std::move(results[i]));
+    }
+    std::vector<Tensor> results;
+    for (const ValueIndex index : block->second.results) {
+        auto elements = knowledge.elements(index);
+        if (!elements) throw NotYetKnown();
+        results.push_back(std::move(*elements));
+    }
+    return results;
+}
+
+Kernel prepare(Call& call) {
+    const Operation& operation = call.operation();
+    const auto found = kernels().find(operation.type);
+    if (found == kernels().end())
+        throw MLModelError(MLModelError::Reason::unsupported, "The model's operation \"" + operation.name +
+                                                                  "\" is of the unsupported kind \"" +
+                                                                  operation.type + "\".");
+    Kernel kernel = found->second(call);
+    if (!kernel.known.empty()) {
+        kernel.results.clear();
+        for (const Tensor& tensor : kernel.known) kernel.results.push_back(tensor.type);
+    }
+    if (kernel.results.size() < operation.results.size()) call.refuse("it has too many results");
+    return kernel;
+}
+
+std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& operands) {
+    if (!kernel.known.empty()) return kernel.known;
+    std::vector<Tensor> results;
+    if (!kernel.views.empty()) {
+        for (std::size_t i = 0; i < kernel.views.size(); ++i) {
+            const auto& memory = operands[kernel.views[i].input.slot].memory;
+            Tensor view;
+            view.type = kernel.results[i];
+            view.memory = {memory, static_cast<std::int32_t*>(memory.get()) + kernel.views[i].offset};
+            results.push_back(std::move(view));
+        }
+        return results;
+    }
+    std::vector<const void*> inputs;
+    std::vector<void*> outputs;
+    for (const Tensor& operand : operands) inputs.push_back(operand.memory.get());
+    for (const TensorType& type : kernel.results) {
+        results.emplace_back(type);
+        outputs.push_back(results.back().memory.get());
+    }
+    const Tensor scratch({Kind::integer, {static_cast<std::int64_t>(kernel.scratchBytes / 4 + 1)}});
+    kernel.run({inputs.data(), outputs.data(), scratch.memory.get()});
+    return results;
+}
+
+std::vector<Tensor> evaluate(const Operation& operation, const Knowledge& knowledge) {
+    KnownCall call(operation, knowledge);
+    const Kernel kernel = prepare(call);
+    std::vector<Tensor> operands;
+    for (const ValueIndex index : call.operands()) {
+        auto elements = knowledge.elements(index);
+        if (!elements) throw NotYetKnown();
+        operands.push_back(std::move(*elements));
+    }
+    return runOnce(kernel, operands);
+}
+
+std::vector<ValueIndex> valuesReadBy(const Operation& operation) {
+    std::set<ValueIndex> inside, reads;
+    collectReads(operation, inside, reads);
+    return {reads.begin(), reads.end()};
+}
+
+} // namespace platform::network

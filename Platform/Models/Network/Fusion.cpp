@@ -1,0 +1,331 @@
+#include "Platform/Models/Network/Fusion.h"
+
+#include "Platform/Models/Kernels/Attention.h"
+#include "Platform/Models/Network/Evaluation.h"
+#include "Platform/Models/Network/Plan.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <limits>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+namespace platform::network {
+namespace {
+
+constexpr std::size_t nowhere = std::numeric_limits<std::size_t>::max();
+constexpr ValueIndex noValue = std::numeric_limits<ValueIndex>::max();
+
+/// The last operation of a group keeps its place and its result and takes the work of the others, which are
+/// then read by nobody and fall away when the function is planned.
+class Fusion {
+public:
+    explicit Fusion(Function& function) : function_(function), operations_(function.body.operations) {
+        producer_.assign(function.values.size(), nowhere);
+        readers_.assign(function.values.size(), 0);
+        for (const ValueIndex output : function.body.results) ++readers_[output];
+        for (std::size_t i = 0; i < operations_.size(); ++i) {
+            for (const ValueIndex result : operations_[i].results) producer_[result] = i;
+            for (const ValueIndex read : valuesReadBy(operations_[i])) ++readers_[read];
+        }
+    }
+
+    void run() {
+        for (std::size_t i = 0; i < operations_.size(); ++i) {
+            Operation& operation = operations_[i];
+            if (operation.results.size() != 1) continue;
+            if (operation.type == "matmul")
+                joinAttention(operation);
+            else if (operation.type == "rsqrt")
+                joinNorm(i);
+            else if (operation.type == "gelu" || operation.type == "relu" || operation.type == "silu")
+                joinActivation(operation);
+            else if (operation.type == "add")
+                joinSum(operation);
+        }
+    }
+
+private:
+    static ValueIndex argument(const Operation& operation, std::string_view name) {
+        for (const auto& argument : operation.arguments)
+            if (argument.name == name && argument.values.size() == 1) return argument.values[0];
+        return noValue;
+    }
+
+    /// The operation that made a value, if it is of that type.
+    Operation* maker(ValueIndex value, std::string_view type) const {
+        if (value == noValue || producer_[value] == nowhere) return nullptr;
+        Operation& operation = operations_[producer_[value]];
+        return operation.type == type && operation.results.size() == 1 ? &operation : nullptr;
+    }
+    /// The same, if nobody else reads the value.
+    Operation* onlyMaker(ValueIndex value, std::string_view type) const {
+        Operation* const operation = maker(value, type);
+        return operation && readers_[value] == 1 ? operation : nullptr;
+    }
+
+    const Constant* constant(ValueIndex value) const {
+        return value == noValue ? nullptr : function_.values[value].constant.get();
+    }
+    std::optional<std::vector<double>> numbers(ValueIndex value) const {
+        const Constant* const known = constant(value);
+        if (!known || known->element == ElementType::string) return std::nullopt;
+        const Tensor tensor = expand(*known);
+        std::vector<double> numbers;
+        for (std::int64_t i = 0; i < tensor.type.count(); ++i)
+            numbers.push_back(tensor.type.kind == Kind::real ? static_cast<double>(tensor.reals()[i])
+                                                             : tensor.integers()[i]);
+        return numbers;
+    }
+    std::optional<double> number(ValueIndex value) const {
+        const Constant* const known = constant(value);
+        if (!known || TensorType{Kind::real, known->shape}.count() != 1) return std::nullopt;
+        const auto all = numbers(value);
+        return all ? std::optional((*all)[0]) : std::nullopt;
+    }
+    bool flag(const Operation& operation, std::string_view name) const {
+        return number(argument(operation, name)).value_or(0) != 0;
+    }
+
+    const Shape& shapeOf(ValueIndex value) const { return function_.values[value].type.shape; }
+
+    /// Of two factors or summands, the one that isn't a single constant number, and that number.
+    std::optional<std::pair<ValueIndex, double>> scaled(const Operation& operation) const {
+        const ValueIndex x = argument(operation, "x"), y = argument(operation, "y");
+        if (const auto factor = number(y)) return std::pair(x, *factor);
+        if (const auto factor = number(x)) return std::pair(y, *factor);
+        return std::nullopt;
+    }
+
+    ValueIndex literal(ElementType element, Shape shape, std::shared_ptr<const std::byte> data,
+                       std::size_t bytes) {
+        auto constant = std::make_shared<Constant>();
+        constant->element = element;
+        constant->shape = std::move(shape);
+        constant->data = std::move(data);
+        constant->byteCount = bytes;
+        function_.values.push_back({"", {element, constant->shape, false}, std::move(constant)});
+        producer_.push_back(nowhere);
+        readers_.push_back(1);
+        return function_.values.size() - 1;
+    }
+    template<typename T>
+    ValueIndex literal(ElementType element, T value) {
+        const auto kept = std::make_shared<T>(value);
+        return literal(element, {}, {kept, reinterpret_cast<const std::byte*>(kept.get())}, sizeof(T));
+    }
+    ValueIndex literal(std::string text) {
+        const ValueIndex value = literal(ElementType::string, {}, nullptr, 0);
+        auto constant = std::make_shared<Constant>(*function_.values[value].constant);
+        constant->texts = {std::move(text)};
+        function_.values[value].constant = std::move(constant);
+        return value;
+    }
+
+    /// What nobody reads any longer reads nothing itself.
+    void stopReading(const Operation& operation) {
+        for (const ValueIndex read : valuesReadBy(operation)) {
+            if (--readers_[read] > 0 || producer_[read] == nowhere) continue;
+            const Operation& maker = operations_[producer_[read]];
+            if (std::all_of(maker.results.begin(), maker.results.end(),
+                            [&](ValueIndex result) { return readers_[result] == 0; }))
+                stopReading(maker);
+        }
+    }
+    void startReading(const Operation& operation) {
+        for (const ValueIndex read : valuesReadBy(operation)) ++readers_[read];
+    }
+    void replace(Operation& operation, std::string type, std::vector<Operation::Argument> arguments) {
+        const Operation before = operation;
+        operation.type = std::move(type);
+        operation.arguments = std::move(arguments);
+        startReading(operation);
+        stopReading(before);
+    }
+
+    static bool stretchesTo(const Shape& shape, const Shape& whole) {
+        return shape.size() <= whole.size() &&
+               std::equal(shape.rbegin(), shape.rend(), whole.rbegin(),
+                          [](auto size, auto wanted) { return size == 1 || size == wanted; });
+    }
+
+    /// scores = query · key, perhaps scaled and masked; softmax; its product with the values.
+    void joinAttention(Operation& last) {
+        const ValueIndex x = argument(last, "x"), y = argument(last, "y");
+        const bool transposesX = flag(last, "transpose_x"), transposesY = flag(last, "transpose_y");
+        // value · weightsᵀ gives the result transposed, weights · value as it is.
+        const bool isTransposed = transposesY && onlyMaker(y, "softmax");
+        if (!isTransposed && (transposesX || !onlyMaker(x, "softmax"))) return;
+        const Operation& softmax = *maker(isTransposed ? y : x, "softmax");
+        const ValueIndex value = isTransposed ? x : y;
+        ValueIndex scores = argument(softmax, "x");
+        if (scores == noValue) return;
+        const auto axis = number(argument(softmax, "axis"));
+        if (axis && *axis != -1 && *axis + 1 != static_cast<double>(shapeOf(scores).size())) return;
+
+        ValueIndex mask = noValue;
+        double scale = 1;
+        if (const Operation* const sum = onlyMaker(scores, "add")) {
+            const ValueIndex a = argument(*sum, "x"), b = argument(*sum, "y");
+            const bool aIsScores = onlyMaker(a, "matmul") || onlyMaker(a, "mul");
+            mask = aIsScores ? b : a;
+            scores = aIsScores ? a : b;
+        }
+        if (const Operation* const product = onlyMaker(scores, "mul")) {
+            const auto parts = scaled(*product);
+            if (!parts) return;
+            scores = parts->first;
+            scale = parts->second;
+        }
+        const Operation* const first = onlyMaker(scores, "matmul");
+        if (!first || (mask != noValue && !stretchesTo(shapeOf(mask), shapeOf(scores)))) return;
+        const ValueIndex query = argument(*first, "x"), key = argument(*first, "y");
+        if (query == noValue || key == noValue || shapeOf(query).size() < 2 || shapeOf(key).size() < 2 ||
+            shapeOf(value).size() < 2)
+            return;
+
+        std::vector<Operation::Argument> arguments{{"query", {query}}, {"key", {key}}, {"value", {value}}};
+        if (mask != noValue) arguments.push_back({"attn_mask", {mask}});
+        const auto setting = [&](const char* name, bool isSet) {
+            arguments.push_back({name, {literal(ElementType::boolean, std::uint8_t{isSet})}});
+        };
+        setting("query_is_transposed", flag(*first, "transpose_x"));
+        setting("key_is_transposed", !flag(*first, "transpose_y"));
+        setting("value_is_transposed", isTransposed ? !transposesX : transposesY);
+        setting("result_is_transposed", isTransposed);
+        arguments.push_back({"scale", {literal(ElementType::fp32, static_cast<float>(scale))}});
+        replace(last, fusedAttention, std::move(arguments));
+    }
+
+    /// centered = x - mean; centered * rsqrt(mean of centered² + epsilon), perhaps scaled and shifted by
+    /// constants.
+    void joinNorm(std::size_t place) {
+        const Operation& root = operations_[place];
+        const Operation* const variance = onlyMaker(argument(root, "x"), "reduce_mean");
+        if (!variance || !flag(*variance, "keep_dims")) return;
+        ValueIndex centered = noValue;
+        if (const Operation* const square = onlyMaker(argument(*variance, "x"), "mul")) {
+            if (argument(*square, "x") == argument(*square, "y")) centered = argument(*square, "x");
+        } else if (const Operation* const power = onlyMaker(argument(*variance, "x"), "square")) {
+            centered = argument(*power, "x");
+        }
+        const Operation* const difference = maker(centered, "sub");
+        if (!difference) return;
+        const ValueIndex x = argument(*difference, "x");
+        const Operation* const mean = onlyMaker(argument(*difference, "y"), "reduce_mean");
+        if (!mean || argument(*mean, "x") != x || !flag(*mean, "keep_dims")) return;
+        const auto axes = numbers(argument(*mean, "axes"));
+        if (!axes || axes->size() != 1 || axes != numbers(argument(*variance, "axes"))) return;
+
+        // The product that completes it, wherever that stands.
+        const auto next = [&](ValueIndex value, std::string_view type) -> Operation* {
+            if (readers_[value] != 1) return nullptr;
+            for (std::size_t i = place + 1; i < operations_.size(); ++i) {
+                const auto reads = valuesReadBy(operations_[i]);
+                if (std::find(reads.begin(), reads.end(), value) == reads.end()) continue;
+                return operations_[i].type == type && operations_[i].results.size() == 1 ? &operations_[i]
+                                                                                         : nullptr;
+            }
+            return nullptr;
+        };
+        const auto other = [&](const Operation& operation, ValueIndex value) {
+            const ValueIndex a = argument(operation, "x"), b = argument(operation, "y");
+            return a == value ? b : a;
+        };
+        Operation* last = next(root.results[0], "mul");
+        if (!last || other(*last, root.results[0]) != centered) return;
+
+        const Shape shape = shapeOf(x);
+        const auto rank = static_cast<std::int64_t>(shape.size());
+        const auto axis = static_cast<std::int64_t>((*axes)[0]) + ((*axes)[0] < 0 ? rank : 0);
+        if (axis < 0 || axis >= rank) return;
+        // A constant with one number for each element along the axis, and its value with that shape alone.
+        const auto along = [&](ValueIndex value) {
+            const Constant* const known = constant(value);
+            if (!known || kindOf(known->element) != Kind::real) return noValue;
+            Shape wanted(known->shape.size(), 1);
+            const std::int64_t at = axis - (rank - static_cast<std::int64_t>(wanted.size()));
+            if (at < 0 || at >= static_cast<std::int64_t>(wanted.size())) return noValue;
+            wanted[static_cast<std::size_t>(at)] = shape[static_cast<std::size_t>(axis)];
+            if (known->shape != wanted) return noValue;
+            return literal(known->element, {shape[static_cast<std::size_t>(axis)]}, known->data,
+                           known->byteCount);
+        };
+        std::vector<Operation::Argument> arguments{{"x", {x}}, {"axes", {argument(*mean, "axes")}}};
+        if (const ValueIndex epsilon = argument(root, "epsilon"); epsilon != noValue)
+            arguments.push_back({"epsilon", {epsilon}});
+        else
+            arguments.push_back({"epsilon", {literal(ElementType::fp32, 1e-12f)}});
+        if (Operation* const scaling = next(last->results[0], "mul")) {
+            if (const ValueIndex gamma = along(other(*scaling, last->results[0])); gamma != noValue) {
+                arguments.push_back({"gamma", {gamma}});
+                last = scaling;
+            }
+        }
+        if (Operation* const shifting = next(last->results[0], "add")) {
+            if (const ValueIndex beta = along(other(*shifting, last->results[0])); beta != noValue) {
+                arguments.push_back({"beta", {beta}});
+                last = shifting;
+            }
+        }
+        replace(*last, "layer_norm", std::move(arguments));
+    }
+
+    /// A convolution or linear layer that can still take something on.
+    Operation* product(ValueIndex value) const {
+        Operation* const operation =
+            onlyMaker(value, "conv") ? maker(value, "conv") : onlyMaker(value, "linear");
+        return operation && argument(*operation, "addend") == noValue ? operation : nullptr;
+    }
+
+    void joinActivation(Operation& last) {
+        const Operation* const before = product(argument(last, "x"));
+        if (!before || argument(*before, "activation") != noValue) return;
+        if (const Constant* const mode = constant(argument(last, "mode"));
+            mode && mode->texts != std::vector<std::string>{"EXACT"})
+            return;
+        auto arguments = before->arguments;
+        arguments.push_back({"activation", {literal(last.type)}});
+        replace(last, before->type, std::move(arguments));
+    }
+
+    void joinSum(Operation& last) {
+        const ValueIndex x = argument(last, "x"), y = argument(last, "y");
+        if (x == noValue || y == noValue || x == y) return;
+        const Operation *const first = onlyMaker(x, "mul"), *const second = onlyMaker(y, "mul");
+        // Scaled scores of an attention wait for their softmax.
+        const auto isScores = [&](const Operation* product) {
+            return maker(argument(*product, "x"), "matmul") || maker(argument(*product, "y"), "matmul");
+        };
+        if (first && second && kindOf(function_.values[x].type.element) == Kind::real && !isScores(first) &&
+            !isScores(second)) {
+            replace(last, sumOfProducts,
+                    {{"a", {argument(*first, "x")}},
+                     {"b", {argument(*first, "y")}},
+                     {"c", {argument(*second, "x")}},
+                     {"d", {argument(*second, "y")}}});
+            return;
+        }
+        if (shapeOf(x) != shapeOf(y)) return;
+        const auto& shape = shapeOf(x);
+        if (std::find(shape.begin(), shape.end(), ValueType::unknown) != shape.end()) return;
+        const bool xIsProduct = product(x) != nullptr;
+        const Operation* const before = xIsProduct ? product(x) : product(y);
+        if (!before) return;
+        auto arguments = before->arguments;
+        arguments.push_back({"addend", {xIsProduct ? y : x}});
+        replace(last, before->type, std::move(arguments));
+    }
+
+    Function& function_;
+    std::vector<Operation>& operations_;
+    std::vector<std::size_t> producer_; ///< by value
+    std::vector<std::size_t> readers_;  ///< how many operations read a value, and outputs
+};
+
+} // namespace
+
+void fuseOperations(Function& function) { Fusion(function).run(); }
+
+} // namespace platform::network

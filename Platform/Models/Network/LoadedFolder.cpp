@@ -1,0 +1,80 @@
+#include "Platform/Models/Network/LoadedFolder.h"
+
+#include "Platform/Models/MLModelError.h"
+#include "Platform/Models/Network/Fusion.h"
+#include "Platform/Models/Network/Plan.h"
+#include "Platform/Models/Network/Simplify.h"
+
+#include <utility>
+
+namespace platform::network {
+namespace {
+
+using Reason = MLModelError::Reason;
+
+/// Every file of a folder with its size and time: whatever was fetched again makes it another folder.
+using Identity = std::map<std::filesystem::path, std::pair<std::uintmax_t, std::filesystem::file_time_type>>;
+
+Identity identify(const std::filesystem::path& path) {
+    Identity files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(std::filesystem::canonical(path)))
+        if (entry.is_regular_file()) files[entry.path()] = {entry.file_size(), entry.last_write_time()};
+    return files;
+}
+
+void refuseUnknown(const Block& block) {
+    for (const Operation& operation : block.operations) {
+        if (!isStateOperation(operation) && !kernels().contains(operation.type))
+            throw MLModelError(Reason::unsupported,
+                               "The model uses an operation that this runtime lacks: \"" + operation.type +
+                                   "\" (\"" + operation.name + "\").");
+        for (const auto& [name, inner] : operation.blocks) refuseUnknown(inner);
+    }
+}
+
+} // namespace
+
+std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& path) {
+    static std::mutex mutex;
+    static std::map<Identity, std::weak_ptr<LoadedFolder>> living;
+
+    Identity identity;
+    try {
+        identity = identify(path);
+    } catch (const std::filesystem::filesystem_error&) {
+        return std::make_shared<LoadedFolder>(path); // which says better what is wrong
+    }
+    {
+        const std::lock_guard lock(mutex);
+        std::erase_if(living, [](const auto& entry) { return entry.second.expired(); });
+        if (const auto found = living.find(identity); found != living.end())
+            if (auto folder = found->second.lock()) return folder;
+    }
+    auto folder = std::make_shared<LoadedFolder>(path);
+    const std::lock_guard lock(mutex);
+    living[std::move(identity)] = folder;
+    return folder;
+}
+
+LoadedFolder::LoadedFolder(const std::filesystem::path& path) : program_(readProgram(path)) {
+    for (Function& function : program_.functions) functions_[function.name].function = &function;
+}
+
+const Function& LoadedFolder::function(const std::string& name) {
+    const auto found = functions_.find(name);
+    if (found == functions_.end())
+        throw MLModelError(Reason::missing, "The model has no function \"" + name + "\".");
+    const std::lock_guard lock(mutex_);
+    if (!found->second.isReady) {
+        // On a copy: what fails halfway leaves nothing half done for the next attempt.
+        Function ready = *found->second.function;
+        refuseUnknown(ready.body);
+        foldConstants(ready, constants_);
+        fuseOperations(ready);
+        *found->second.function = std::move(ready);
+        found->second.isReady = true;
+    }
+    return *found->second.function;
+}
+
+} // namespace platform::network

@@ -1,0 +1,236 @@
+#include "Platform/Models/Network/Network.h"
+
+#include "Platform/Models/Network/LoadedFolder.h"
+#include "Platform/Models/Network/PreparedPlan.h"
+
+#include <algorithm>
+#include <list>
+#include <map>
+#include <mutex>
+#include <new>
+#include <optional>
+#include <utility>
+
+namespace platform::network {
+namespace {
+
+using Reason = MLModelError::Reason;
+
+/// A function with the plans for the input shapes it was last used with.
+class NetworkBody : public MLModel::Body {
+public:
+    NetworkBody(std::shared_ptr<LoadedFolder> folder, const MLModelConfiguration& configured)
+        : folder_(std::move(folder)) {
+        configuration = configured;
+        const std::string name =
+            configured.functionName.empty() ? defaultFunction(folder_->program()) : configured.functionName;
+        function_ = &folder_->function(name);
+        description = folder_->program().descriptions.at(name);
+
+        for (const ValueIndex index : function_->body.parameters) {
+            const Value& value = function_->values[index];
+            if (value.type.isState) {
+                states_.push_back(portOf(description.stateDescriptionsByName, value.name));
+            } else {
+                inputs_.push_back(portOf(description.inputDescriptionsByName, value.name));
+                kinds_.push_back(kindOf(value.type.element));
+            }
+        }
+        for (const ValueIndex index : function_->body.results)
+            outputs_.push_back(portOf(description.outputDescriptionsByName, function_->values[index].name));
+        // Whatever is wrong with an operation shows now, not in the first prediction.
+        std::vector<Shape> shapes;
+        for (const Port& input : inputs_) shapes.push_back(input.feature->multiArrayConstraint->shape);
+        planFor(shapes);
+    }
+
+    MLModel::Features predict(const MLFeatureProvider& given, const MLState* state,
+                              const MLPredictionOptions& options) const override {
+        const Inputs inputs = inputsFrom(given);
+        const std::vector<void*> states = statesFrom(state);
+        const std::shared_ptr<PreparedPlan> prepared = planFor(inputs.shapes);
+        const Plan& plan = prepared->plan();
+        const PreparedPlan::Loan loan(*prepared);
+        Plan::Workspace& workspace = *loan.workspace;
+
+        std::vector<std::uint64_t> fingerprints;
+        for (const std::size_t input : plan.reusedInputs())
+            fingerprints.push_back(inputs.arrays[input] ? fingerprint(*inputs.arrays[input]) : 0);
+        PreparedPlan::Reusable reusable = prepared->reusableFor(fingerprints);
+        for (std::size_t i = 0; i < inputs_.size(); ++i) {
+            if (reusable.isFilled && !plan.isReadBesides(i)) continue;
+            const MLMultiArray place = arrayOver(workspace.input(i));
+            if (inputs.arrays[i])
+                place.copyFrom(*inputs.arrays[i]);
+            else
+                place.fill(0);
+        }
+        plan.run(workspace, states, reusable.results, reusable.isFilled);
+        if (!reusable.isFilled) prepared->keep(std::move(reusable));
+
+        auto outputs = writeOutputs(workspace, options);
+        plan.updateStates(workspace);
+        return outputs;
+    }
+
+private:
+    struct Port {
+        std::string name;
+        const MLFeatureDescription* feature;
+    };
+    static Port portOf(const std::map<std::string, MLFeatureDescription>& described,
+                       const std::string& name) {
+        const MLFeatureDescription& feature = described.at(name);
+        if (!feature.multiArrayConstraint)
+            throw MLModelError(Reason::unsupported, "The model's \"" + name + "\" isn't an array.");
+        return {name, &feature};
+    }
+
+    static std::string defaultFunction(const Program& program) {
+        for (const Function& function : program.functions)
+            if (function.name == "main") return function.name;
+        return program.functions.front().name;
+    }
+
+    struct Inputs {
+        std::vector<std::optional<MLMultiArray>> arrays; ///< nothing for an optional one that wasn't given
+        std::vector<Shape> shapes;
+    };
+
+    Inputs inputsFrom(const MLFeatureProvider& given) const {
+        Inputs inputs;
+        for (const Port& port : inputs_) {
+            const MLMultiArrayConstraint& constraint = *port.feature->multiArrayConstraint;
+            auto array = given.multiArray(port.name);
+            if (!array && !port.feature->isOptional)
+                throw MLModelError(Reason::invalidInput,
+                                   "The model's input \"" + port.name + "\" is missing.");
+            if (array && !allows(constraint, array->shape()))
+                throw MLModelError(Reason::invalidInput,
+                                   "The model's input \"" + port.name + "\" can't have the shape " +
+                                       text(array->shape()) + ", it needs " + text(constraint.shape) + ".");
+            inputs.shapes.push_back(array ? array->shape() : constraint.shape);
+            inputs.arrays.push_back(std::move(array));
+        }
+        return inputs;
+    }
+
+    std::vector<void*> statesFrom(const MLState* state) const {
+        std::vector<void*> states;
+        for (const Port& port : states_) {
+            if (!state) throw MLModelError(Reason::invalidInput, "The model can't predict without a state.");
+            const MLMultiArray& array = state->multiArray(port.name);
+            if (array.shape() != port.feature->multiArrayConstraint->shape)
+                throw MLModelError(Reason::invalidInput, "The state is another model's.");
+            states.push_back(array.dataPointer());
+        }
+        return states;
+    }
+
+    /// Nothing is written before everything fits: a backing may be what the caller tries again with.
+    MLModel::Features writeOutputs(const Plan::Workspace& workspace,
+                                   const MLPredictionOptions& options) const {
+        std::vector<MLMultiArray> results;
+        for (std::size_t i = 0; i < outputs_.size(); ++i) {
+            const Shape& shape = workspace.output(i).type.shape;
+            const MLMultiArrayDataType type = outputs_[i].feature->multiArrayConstraint->dataType;
+            const auto backing = options.outputBackings.find(outputs_[i].name);
+            results.push_back(backing == options.outputBackings.end() ? MLMultiArray(shape, type)
+                                                                      : backing->second);
+            if (results.back().shape() != shape || results.back().dataType() != type)
+                throw MLModelError(Reason::invalidInput, "The backing of output \"" + outputs_[i].name +
+                                                             "\" doesn't have its shape " + text(shape) +
+                                                             " or its element type.");
+        }
+        std::map<std::string, MLFeatureValue> features;
+        for (std::size_t i = 0; i < outputs_.size(); ++i) {
+            results[i].copyFrom(arrayOver(workspace.output(i)));
+            features.emplace(outputs_[i].name, results[i]);
+        }
+        return std::make_shared<MLDictionaryFeatureProvider>(std::move(features));
+    }
+
+    static MLMultiArray arrayOver(const Tensor& tensor) {
+        Shape strides(tensor.type.shape.size(), 1);
+        for (std::size_t i = strides.size(); i-- > 1;)
+            strides[i - 1] = strides[i] * std::max<std::int64_t>(tensor.type.shape[i], 1);
+        return {tensor.memory, tensor.type.shape,
+                tensor.type.kind == Kind::real ? MLMultiArrayDataType::float32 : MLMultiArrayDataType::int32,
+                strides};
+    }
+
+    static bool allows(const MLMultiArrayConstraint& constraint, const Shape& shape) {
+        if (shape == constraint.shape) return true;
+        if (!constraint.enumeratedShapes.empty())
+            return std::find(constraint.enumeratedShapes.begin(), constraint.enumeratedShapes.end(), shape) !=
+                   constraint.enumeratedShapes.end();
+        return !constraint.sizeRanges.empty() &&
+               std::equal(
+                   shape.begin(), shape.end(), constraint.sizeRanges.begin(), constraint.sizeRanges.end(),
+                   [](std::int64_t size, const MLMultiArrayConstraint::SizeRange& range) {
+                       return size >= range.lowerBound && (range.upperBound < 0 || size <= range.upperBound);
+                   });
+    }
+
+    static std::string text(const Shape& shape) {
+        std::string text = "[";
+        for (const std::int64_t size : shape) text += (text.size() > 1 ? ", " : "") + std::to_string(size);
+        return text + "]";
+    }
+
+    std::shared_ptr<PreparedPlan> planFor(const std::vector<Shape>& shapes) const {
+        if (auto known = knownPlan(shapes)) return known;
+        // Others go on with the plans there are while a new one is made.
+        std::vector<TensorType> types;
+        for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
+        auto made =
+            std::make_shared<PreparedPlan>(shapes, Plan::make(*function_, types, folder_->constants()));
+        if (auto known = knownPlan(shapes)) return known;
+        const std::lock_guard lock(mutex_);
+        // The memory of shapes that may not come back isn't kept beside that of the new one.
+        for (const auto& other : plans_) other->releaseIdle();
+        plans_.push_front(std::move(made));
+        if (plans_.size() > mostPlans) plans_.pop_back();
+        return plans_.front();
+    }
+
+    std::shared_ptr<PreparedPlan> knownPlan(const std::vector<Shape>& shapes) const {
+        const std::lock_guard lock(mutex_);
+        const auto found = std::find_if(plans_.begin(), plans_.end(),
+                                        [&](const auto& candidate) { return candidate->shapes() == shapes; });
+        if (found == plans_.end()) return nullptr;
+        plans_.splice(plans_.begin(), plans_, found);
+        return plans_.front();
+    }
+
+    static constexpr std::size_t mostPlans = 8;
+
+    std::shared_ptr<LoadedFolder> folder_;
+    const Function* function_ = nullptr;
+    std::vector<Port> inputs_;
+    std::vector<Kind> kinds_; ///< of the inputs
+    std::vector<Port> states_;
+    std::vector<Port> outputs_;
+    mutable std::mutex mutex_;
+    mutable std::list<std::shared_ptr<PreparedPlan>> plans_; ///< the last used first
+};
+
+} // namespace
+
+std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& folder,
+                                          const MLModelConfiguration& configuration) {
+    try {
+        return std::make_shared<NetworkBody>(LoadedFolder::open(folder), configuration);
+    } catch (const std::bad_alloc&) {
+        throw MLModelError(Reason::unsupported, "The model needs more memory than there is.");
+    }
+}
+
+std::vector<std::string> functionNames(const std::filesystem::path& folder) {
+    std::vector<std::string> names;
+    const std::shared_ptr<LoadedFolder> opened = LoadedFolder::open(folder);
+    for (const Function& function : opened->program().functions) names.push_back(function.name);
+    return names;
+}
+
+} // namespace platform::network

@@ -1,0 +1,136 @@
+#include "Platform/Models/Network/Plan.h"
+
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/MLModelError.h"
+
+#include <cstring>
+
+namespace platform::network {
+namespace {
+
+std::int64_t bytesOf(const TensorType& type) { return type.count() * 4; }
+
+Tensor copyOf(const Tensor& tensor) {
+    Tensor copy(tensor.type);
+    std::memcpy(copy.memory.get(), tensor.memory.get(), static_cast<std::size_t>(bytesOf(tensor.type)));
+    return copy;
+}
+
+} // namespace
+
+/// Everything is known while a plan runs.
+class Plan::RunKnowledge : public Knowledge {
+public:
+    RunKnowledge(const Plan& plan, const Workspace& workspace)
+        : Knowledge(plan.constants_), plan_(plan), workspace_(workspace) {}
+
+    const Value& value(ValueIndex index) const override { return plan_.function_.values[index]; }
+    const TensorType* type(ValueIndex index) const override {
+        if (plan_.values_[index].isPlanned) return &plan_.values_[index].type;
+        return workspace_.late_[index].memory ? &workspace_.late_[index].type : nullptr;
+    }
+    std::optional<Tensor> elements(ValueIndex index) const override {
+        const Tensor tensor = plan_.tensorOf(workspace_, index);
+        return tensor.memory ? std::optional(tensor) : std::nullopt;
+    }
+
+private:
+    const Plan& plan_;
+    const Workspace& workspace_;
+};
+
+std::unique_ptr<Plan::Workspace> Plan::makeWorkspace() const {
+    auto workspace = std::make_unique<Workspace>();
+    workspace->arena_ = Tensor({Kind::integer, {static_cast<std::int64_t>(arenaBytes_ / 4)}}).memory;
+    workspace->regions_.assign(firstStateRegion + stateCount_, 0);
+    workspace->regions_[arenaRegion] = reinterpret_cast<std::uintptr_t>(workspace->arena_.get());
+    workspace->late_.resize(values_.size());
+    workspace->operandPointers_.resize(mostOperands_);
+    workspace->resultPointers_.resize(mostResults_);
+    for (const ValueIndex input : inputs_) workspace->inputs_.push_back(tensorOf(*workspace, input));
+    workspace->outputs_.resize(function_.body.results.size());
+    return workspace;
+}
+
+Tensor Plan::tensorOf(const Workspace& workspace, ValueIndex index) const {
+    const PlannedValue& value = values_[index];
+    if (!value.isPlanned) return workspace.late_[index];
+    Tensor tensor;
+    tensor.type = value.type;
+    tensor.memory = {std::shared_ptr<void>(), addressOf(workspace, value.place)};
+    return tensor;
+}
+
+Tensor Plan::makeReusable() const {
+    return Tensor({Kind::integer, {static_cast<std::int64_t>(reusableBytes_ / 4)}});
+}
+
+void Plan::run(Workspace& workspace, const std::vector<void*>& states, const Tensor& reusable,
+               bool isFilled) const {
+    workspace.regions_[reusableRegion] = reinterpret_cast<std::uintptr_t>(reusable.memory.get());
+    for (std::size_t i = 0; i < stateCount_; ++i)
+        workspace.regions_[firstStateRegion + i] = reinterpret_cast<std::uintptr_t>(states.at(i));
+    const SingleThreaded oneDnn;
+    const void** operands = workspace.operandPointers_.data();
+    void** results = workspace.resultPointers_.data();
+    for (std::size_t number = isFilled ? reusableSteps_ : 0; number < steps_.size(); ++number) {
+        const Step& step = steps_[number];
+        if (step.late) {
+            runLate(step, workspace);
+            continue;
+        }
+        for (std::size_t i = 0; i < step.operands.size(); ++i)
+            operands[i] = addressOf(workspace, step.operands[i]);
+        for (std::size_t i = 0; i < step.results.size(); ++i)
+            results[i] = addressOf(workspace, step.results[i]);
+        step.kernel.run({operands, results, addressOf(workspace, step.scratch)});
+    }
+    for (std::size_t i = 0; i < workspace.outputs_.size(); ++i)
+        workspace.outputs_[i] = tensorOf(workspace, function_.body.results[i]);
+}
+
+void Plan::updateStates(Workspace& workspace) const {
+    std::vector<Tensor> news;
+    for (const StateUpdate& update : stateUpdates_) {
+        Tensor tensor = tensorOf(workspace, update.value);
+        // What lies in another state would be lost if that one were updated first.
+        const std::size_t region =
+            values_[update.value].isPlanned ? values_[update.value].place.region : arenaRegion;
+        if (region >= firstStateRegion && region != firstStateRegion + update.state) tensor = copyOf(tensor);
+        news.push_back(std::move(tensor));
+    }
+    for (std::size_t i = 0; i < news.size(); ++i) {
+        void* state = addressOf(workspace, {firstStateRegion + stateUpdates_[i].state, 0});
+        if (news[i].memory.get() != state)
+            std::memcpy(state, news[i].memory.get(), static_cast<std::size_t>(bytesOf(news[i].type)));
+    }
+}
+
+void Plan::runLate(const Step& step, Workspace& workspace) const {
+    const RunKnowledge knowledge(*this, workspace);
+    std::vector<Tensor> results;
+    try {
+        results = evaluate(*step.late, knowledge);
+    } catch (const NotYetKnown&) {
+        throw MLModelError(MLModelError::Reason::damaged,
+                           "Operation \"" + step.late->name + "\" depends on something that nothing gives.");
+    }
+    for (std::size_t i = 0; i < step.late->results.size(); ++i) {
+        const ValueIndex index = step.late->results[i];
+        const PlannedValue& value = values_[index];
+        if (!value.isPlanned) {
+            // A view into the workspace wouldn't outlive what lies there.
+            workspace.late_[index] =
+                results[i].memory.use_count() == 0 ? copyOf(results[i]) : std::move(results[i]);
+            continue;
+        }
+        if (results[i].type.kind != value.type.kind || results[i].type.count() != value.type.count())
+            throw MLModelError(MLModelError::Reason::damaged,
+                               "Operation \"" + step.late->name +
+                                   "\" gives another shape than the model declares.");
+        std::memmove(addressOf(workspace, value.place), results[i].memory.get(),
+                     static_cast<std::size_t>(bytesOf(value.type)));
+    }
+}
+
+} // namespace platform::network

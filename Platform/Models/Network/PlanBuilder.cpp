@@ -1,0 +1,432 @@
+#include "Platform/Models/MLModelError.h"
+#include "Platform/Models/Network/Plan.h"
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+
+namespace platform::network {
+namespace {
+
+constexpr std::size_t never = 0;
+constexpr std::size_t forever = std::numeric_limits<std::size_t>::max();
+
+std::int64_t bytesOf(const TensorType& type) { return type.count() * 4; }
+
+ValueIndex argument(const Operation& operation, std::string_view name, std::string_view otherName) {
+    for (const auto& candidate : operation.arguments)
+        if ((candidate.name == name || candidate.name == otherName) && candidate.values.size() == 1)
+            return candidate.values[0];
+    throw MLModelError(MLModelError::Reason::damaged,
+                       "Operation \"" + operation.name + "\" lacks \"" + std::string(name) + "\".");
+}
+ValueIndex stateOf(const Operation& operation) { return argument(operation, "input", "state"); }
+ValueIndex writtenBy(const Operation& operation) { return argument(operation, "data", "value"); }
+
+} // namespace
+
+bool isStateOperation(const Operation& operation) {
+    return operation.type == "read_state" || operation.type == "write_state" ||
+           operation.type == "coreml_update_state";
+}
+
+/// Walks the operations once, those of the reusable part first; step numbers count from 1.
+class Plan::Builder : public Knowledge {
+public:
+    /// The reusable part holds an operation that must be prepared in every run.
+    struct NothingToReuse {};
+
+    Builder(Plan& plan, const std::vector<TensorType>& inputs, const ReusableWork& reusable)
+        : Knowledge(plan.constants_),
+          plan_(plan),
+          function_(plan.function_),
+          known_(function_.values.size()) {
+        order(reusable);
+        findLifetimes();
+        placeParameters(inputs);
+        for (std::size_t i = 0; i < order_.size(); ++i) {
+            if (isNeeded_[i]) add(*order_[i], i + 1);
+            if (i + 1 == lastReusable_) plan_.reusableSteps_ = plan_.steps_.size();
+        }
+        for (const ValueIndex output : function_.body.results) makeReadable(output);
+        for (const StateUpdate& update : plan_.stateUpdates_) makeReadable(update.value);
+        layOut();
+        plan_.reusedInputs_ = reusable.inputs;
+        for (const ValueIndex input : plan_.inputs_)
+            plan_.isReadBesides_.push_back(buffers_[known_[input].buffer].lastStep > lastReusable_);
+    }
+
+    const Value& value(ValueIndex index) const override { return function_.values[index]; }
+
+    const TensorType* type(ValueIndex index) const override {
+        const Known& known = known_[index];
+        if (!known.type && function_.values[index].constant) {
+            const Constant& constant = *function_.values[index].constant;
+            known.type = TensorType{kindOf(constant.element), constant.shape};
+        }
+        return known.type ? &*known.type : nullptr;
+    }
+
+    std::optional<Tensor> elements(ValueIndex index) const override {
+        if (known_[index].elements) return known_[index].elements;
+        if (const auto& constant = function_.values[index].constant)
+            return derivedConstants.expanded(*constant);
+        return std::nullopt;
+    }
+
+private:
+    static constexpr std::size_t noBuffer = std::numeric_limits<std::size_t>::max();
+
+    /// Memory that one or several values lie in.
+    struct Buffer {
+        std::int64_t bytes = 0;
+        std::size_t firstStep = 0;
+        std::size_t lastStep = 0; ///< the last one that reads any of its values
+        Place start;              ///< within the arena: found by layOut
+        bool isWritable = true;
+    };
+    struct Known {
+        mutable std::optional<TensorType> type;
+        std::optional<Tensor> elements;
+        std::size_t buffer = noBuffer;
+        std::int64_t offset = 0; ///< in bytes, into the buffer
+    };
+
+    void order(const ReusableWork& reusable) {
+        const auto& operations = function_.body.operations;
+        for (const bool isReusable : {true, false}) {
+            for (std::size_t i = 0; i < operations.size(); ++i)
+                if ((!reusable.operations.empty() && reusable.operations[i]) == isReusable)
+                    order_.push_back(&operations[i]);
+            if (isReusable) lastReusable_ = order_.size();
+        }
+    }
+
+    void findLifetimes() {
+        lastRead_.assign(function_.values.size(), never);
+        isNeeded_.assign(order_.size(), false);
+        for (const ValueIndex output : function_.body.results) lastRead_[output] = forever;
+        std::vector<bool> isWritten(function_.values.size(), false);
+        for (std::size_t i = order_.size(); i-- > 0;) {
+            const Operation& operation = *order_[i];
+            const bool writes = operation.type == "write_state" || operation.type == "coreml_update_state";
+            isNeeded_[i] =
+                writes || std::any_of(operation.results.begin(), operation.results.end(),
+                                      [&](ValueIndex result) { return lastRead_[result] != never; });
+            if (!isNeeded_[i]) continue;
+            if (writes) {
+                // Its value becomes the state's when the run ends.
+                lastRead_[writtenBy(operation)] = forever;
+                isWritten[stateOf(operation)] = true;
+                continue;
+            }
+            for (const ValueIndex read : valuesReadBy(operation))
+                lastRead_[read] = std::max(lastRead_[read], i + 1);
+        }
+        for (const ValueIndex parameter : function_.body.parameters)
+            if (function_.values[parameter].type.isState && !isWritten[parameter])
+                lastRead_[parameter] = forever;
+    }
+
+    void placeParameters(const std::vector<TensorType>& inputs) {
+        for (const ValueIndex parameter : function_.body.parameters) {
+            const ValueType& declared = function_.values[parameter].type;
+            Known& known = known_[parameter];
+            if (declared.isState) {
+                known.type = TensorType{kindOf(declared.element), declared.shape};
+                known.buffer = buffers_.size();
+                Buffer buffer;
+                buffer.start = {firstStateRegion + plan_.stateCount_++, 0};
+                buffer.lastStep = lastRead_[parameter];
+                buffers_.push_back(buffer);
+            } else {
+                known.type = inputs.at(plan_.inputs_.size());
+                plan_.inputs_.push_back(parameter);
+                newBuffer(parameter, *known.type, 0);
+            }
+        }
+    }
+
+    void newBuffer(ValueIndex value, const TensorType& type, std::size_t step) {
+        known_[value].type = type;
+        known_[value].buffer = buffers_.size();
+        known_[value].offset = 0;
+        buffers_.push_back({bytesOf(type), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true});
+    }
+
+    void share(ValueIndex value, const TensorType& type, std::size_t buffer, std::int64_t offset) {
+        known_[value].type = type;
+        known_[value].buffer = buffer;
+        known_[value].offset = offset;
+        buffers_[buffer].lastStep = std::max(buffers_[buffer].lastStep, lastRead_[value]);
+    }
+
+    // Gives a constant a buffer, so that kernels can read it.
+    void makeReadable(ValueIndex value) {
+        Known& known = known_[value];
+        if (known.buffer != noBuffer) return;
+        const auto tensor = elements(value);
+        if (!tensor) return; // late
+        plan_.keptAlive_.push_back(tensor->memory);
+        known.type = tensor->type;
+        known.buffer = buffers_.size();
+        Buffer buffer;
+        buffer.start = {constantRegion,
+                        static_cast<std::int64_t>(reinterpret_cast<std::intptr_t>(tensor->memory.get()))};
+        buffer.isWritable = false;
+        buffers_.push_back(buffer);
+    }
+
+    void add(const Operation& operation, std::size_t step) {
+        if (isStateOperation(operation)) return addStateOperation(operation);
+        KnownCall call(operation, *this);
+        std::optional<Kernel> kernel;
+        try {
+            kernel = prepare(call);
+        } catch (const NotYetKnown&) {
+            return addLate(operation, step);
+        }
+        const auto& results = operation.results;
+        if (!kernel->known.empty()) {
+            for (std::size_t i = 0; i < results.size(); ++i) learn(results[i], kernel->known[i]);
+            return;
+        }
+        if (allKnown(call.operands())) {
+            std::vector<Tensor> operands;
+            for (const ValueIndex operand : call.operands()) operands.push_back(*elements(operand));
+            const auto tensors = runOnce(*kernel, operands);
+            for (std::size_t i = 0; i < results.size(); ++i) learn(results[i], tensors[i]);
+            return;
+        }
+        for (const ValueIndex operand : call.operands()) makeReadable(operand);
+        if (!kernel->views.empty()) {
+            for (std::size_t i = 0; i < results.size(); ++i) {
+                const Known& source = known_[call.operands()[kernel->views[i].input.slot]];
+                share(results[i], kernel->results[i], source.buffer,
+                      source.offset + kernel->views[i].offset * 4);
+            }
+            return;
+        }
+        addStep(operation, std::move(*kernel), call.operands(), step);
+    }
+
+    void addStep(const Operation& operation, Kernel kernel, const std::vector<ValueIndex>& operands,
+                 std::size_t step) {
+        Draft draft;
+        for (const ValueIndex operand : operands)
+            draft.operands.push_back({known_[operand].buffer, known_[operand].offset});
+        const Known* const overwritten =
+            kernel.mayOverwriteInput ? inputToOverwrite(kernel.results[0], operands, step) : nullptr;
+        for (std::size_t i = 0; i < kernel.results.size(); ++i) {
+            if (i >= operation.results.size()) {
+                // The program names fewer results than the kernel writes.
+                draft.results.push_back({buffers_.size(), 0});
+                buffers_.push_back({bytesOf(kernel.results[i]), step, step, {arenaRegion, 0}, true});
+                continue;
+            }
+            const ValueIndex result = operation.results[i];
+            if (i == 0 && overwritten)
+                share(result, kernel.results[0], overwritten->buffer, overwritten->offset);
+            else
+                newBuffer(result, kernel.results[i], step);
+            draft.results.push_back({known_[result].buffer, known_[result].offset});
+        }
+        if (kernel.scratchBytes > 0) {
+            draft.scratch = {buffers_.size(), 0};
+            buffers_.push_back(
+                {static_cast<std::int64_t>(kernel.scratchBytes), step, step, {arenaRegion, 0}, true});
+        }
+        plan_.mostOperands_ = std::max(plan_.mostOperands_, operands.size());
+        plan_.mostResults_ = std::max(plan_.mostResults_, kernel.results.size());
+        plan_.steps_.push_back({std::move(kernel), {}, {}, {}, nullptr});
+        drafts_.push_back(std::move(draft));
+    }
+
+    // An input of the result's type that nothing reads after this step and of which this step reads no other
+    // part.
+    const Known* inputToOverwrite(const TensorType& result, const std::vector<ValueIndex>& operands,
+                                  std::size_t step) const {
+        for (const ValueIndex operand : operands) {
+            const Known& known = known_[operand];
+            const Buffer& buffer = buffers_[known.buffer];
+            if (!buffer.isWritable || buffer.lastStep > step || known.type->shape != result.shape) continue;
+            // The reusable part leaves the inputs alone, and what it left is left alone.
+            if (step <= lastReusable_ ? buffer.firstStep == 0 : isReusable(buffer)) continue;
+            if (std::all_of(operands.begin(), operands.end(), [&](ValueIndex other) {
+                    return known_[other].buffer != known.buffer ||
+                           (known_[other].offset == known.offset &&
+                            known_[other].type->shape == result.shape);
+                }))
+                return &known;
+        }
+        return nullptr;
+    }
+
+    bool isReusable(const Buffer& buffer) const {
+        return buffer.firstStep > 0 && buffer.firstStep <= lastReusable_;
+    }
+
+    void addLate(const Operation& operation, std::size_t step) {
+        if (step <= lastReusable_) throw NothingToReuse();
+        for (const ValueIndex read : valuesReadBy(operation))
+            if (function_.values[read].type.element != ElementType::string) makeReadable(read);
+        for (const ValueIndex result : operation.results) {
+            const ValueType& declared = function_.values[result].type;
+            const auto& shape = declared.shape;
+            if (std::find(shape.begin(), shape.end(), ValueType::unknown) == shape.end())
+                newBuffer(result, {kindOf(declared.element), shape}, step);
+        }
+        plan_.steps_.push_back({{}, {}, {}, {}, &operation});
+        drafts_.push_back({});
+    }
+
+    void addStateOperation(const Operation& operation) {
+        const ValueIndex state = stateOf(operation);
+        const auto& parameters = function_.body.parameters;
+        if (!function_.values[state].type.isState ||
+            std::find(parameters.begin(), parameters.end(), state) == parameters.end())
+            throw MLModelError(MLModelError::Reason::damaged,
+                               "Operation \"" + operation.name + "\" needs a state.");
+        const auto update =
+            std::find_if(plan_.stateUpdates_.begin(), plan_.stateUpdates_.end(), [&](const auto& candidate) {
+                return parameters[stateParameter(candidate.state)] == state;
+            });
+        if (operation.type == "read_state") {
+            alias(operation.results.at(0), update == plan_.stateUpdates_.end() ? state : update->value);
+            return;
+        }
+        const ValueIndex value = writtenBy(operation);
+        makeReadable(value);
+        if (!known_[value].type || known_[value].type->count() != known_[state].type->count() ||
+            known_[value].type->kind != known_[state].type->kind)
+            throw MLModelError(MLModelError::Reason::damaged,
+                               "Operation \"" + operation.name +
+                                   "\" writes something else than its state holds.");
+        if (update != plan_.stateUpdates_.end())
+            update->value = value;
+        else
+            plan_.stateUpdates_.push_back({stateNumber(state), value});
+        for (const ValueIndex result : operation.results) alias(result, value);
+    }
+
+    std::size_t stateNumber(ValueIndex state) const {
+        std::size_t number = 0;
+        for (const ValueIndex parameter : function_.body.parameters) {
+            if (parameter == state) break;
+            number += function_.values[parameter].type.isState;
+        }
+        return number;
+    }
+    std::size_t stateParameter(std::size_t number) const {
+        const auto& parameters = function_.body.parameters;
+        std::size_t place = 0;
+        while (!function_.values[parameters[place]].type.isState || number-- > 0) ++place;
+        return place;
+    }
+
+    void alias(ValueIndex value, ValueIndex source) {
+        makeReadable(source);
+        share(value, *known_[source].type, known_[source].buffer, known_[source].offset);
+    }
+
+    void learn(ValueIndex value, const Tensor& tensor) {
+        known_[value].type = tensor.type;
+        known_[value].elements = tensor;
+    }
+
+    bool allKnown(const std::vector<ValueIndex>& values) const {
+        return std::all_of(values.begin(), values.end(), [&](ValueIndex value) {
+            return known_[value].elements || function_.values[value].constant;
+        });
+    }
+
+    // Finds each buffer a place in the arena where nothing else lies while it lives: the largest first, as
+    // low as possible.
+    void layOut() {
+        std::vector<std::size_t> order;
+        for (std::size_t i = 0; i < buffers_.size(); ++i) {
+            Buffer& buffer = buffers_[i];
+            if (buffer.start.region != arenaRegion) continue;
+            if (isReusable(buffer) && buffer.lastStep > lastReusable_) {
+                buffer.start = {reusableRegion, static_cast<std::int64_t>(plan_.reusableBytes_)};
+                plan_.reusableBytes_ += static_cast<std::size_t>((buffer.bytes + 63) / 64 * 64);
+            } else {
+                order.push_back(i);
+            }
+        }
+        std::stable_sort(order.begin(), order.end(),
+                         [&](std::size_t a, std::size_t b) { return buffers_[a].bytes > buffers_[b].bytes; });
+        std::vector<std::size_t> placed; // by start
+        for (const std::size_t index : order) {
+            Buffer& buffer = buffers_[index];
+            const std::int64_t bytes = (buffer.bytes + 63) / 64 * 64;
+            std::int64_t start = 0;
+            for (const std::size_t other : placed) {
+                const Buffer& neighbour = buffers_[other];
+                if (neighbour.lastStep < buffer.firstStep || buffer.lastStep < neighbour.firstStep) continue;
+                if (start + bytes <= neighbour.start.offset) break;
+                start = std::max(start, neighbour.start.offset + (neighbour.bytes + 63) / 64 * 64);
+            }
+            buffer.start.offset = start;
+            plan_.arenaBytes_ = std::max(plan_.arenaBytes_, static_cast<std::size_t>(start + bytes));
+            placed.insert(std::upper_bound(placed.begin(), placed.end(), index,
+                                           [&](std::size_t a, std::size_t b) {
+                                               return buffers_[a].start.offset < buffers_[b].start.offset;
+                                           }),
+                          index);
+        }
+        const auto placeOf = [&](const DraftPlace& place) {
+            if (place.buffer == noBuffer) return Place{arenaRegion, 0};
+            const Place start = buffers_[place.buffer].start;
+            return Place{start.region, start.offset + place.offset};
+        };
+        for (std::size_t i = 0; i < drafts_.size(); ++i) {
+            for (const DraftPlace& place : drafts_[i].operands)
+                plan_.steps_[i].operands.push_back(placeOf(place));
+            for (const DraftPlace& place : drafts_[i].results)
+                plan_.steps_[i].results.push_back(placeOf(place));
+            plan_.steps_[i].scratch = placeOf(drafts_[i].scratch);
+        }
+        plan_.values_.resize(known_.size());
+        for (std::size_t i = 0; i < known_.size(); ++i)
+            if (known_[i].buffer != noBuffer)
+                plan_.values_[i] = {true, *known_[i].type, placeOf({known_[i].buffer, known_[i].offset})};
+    }
+
+    struct DraftPlace {
+        std::size_t buffer = noBuffer;
+        std::int64_t offset = 0;
+    };
+    struct Draft {
+        std::vector<DraftPlace> operands;
+        std::vector<DraftPlace> results;
+        DraftPlace scratch;
+    };
+
+    Plan& plan_;
+    const Function& function_;
+    std::vector<Known> known_;
+    std::vector<const Operation*> order_;
+    std::size_t lastReusable_ = 0;      ///< the last step of the reusable part
+    std::vector<std::size_t> lastRead_; ///< the step that reads a value last
+    std::vector<bool> isNeeded_;
+    std::vector<Buffer> buffers_;
+    std::vector<Draft> drafts_; ///< one a step
+};
+
+Plan Plan::make(const Function& function, const std::vector<TensorType>& inputs,
+                DerivedConstants& constants) {
+    try {
+        return Plan(function, inputs, constants, findReusableWork(function));
+    } catch (const Builder::NothingToReuse&) {
+        return Plan(function, inputs, constants, {});
+    }
+}
+
+Plan::Plan(const Function& function, const std::vector<TensorType>& inputs, DerivedConstants& constants,
+           const ReusableWork& reusable)
+    : function_(function), constants_(constants) {
+    const Builder builder(*this, inputs, reusable);
+}
+
+} // namespace platform::network

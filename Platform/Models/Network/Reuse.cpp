@@ -1,0 +1,132 @@
+#include "Platform/Models/Network/Reuse.h"
+
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Network/Evaluation.h"
+#include "Platform/Models/Network/Plan.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <map>
+#include <string_view>
+
+namespace platform::network {
+namespace {
+
+/// One bit an input; the highest for what can't be reused.
+using Dependence = std::uint64_t;
+constexpr Dependence changing = Dependence{1} << 63;
+
+double elementsOf(const Function& function, ValueIndex value) {
+    double elements = 1;
+    for (const std::int64_t size : function.values[value].type.shape)
+        if (size != ValueType::unknown) elements *= static_cast<double>(size);
+    return elements;
+}
+
+/// Roughly the multiplications that an operation takes.
+double costOf(const Function& function, const Operation& operation) {
+    const auto shape = [&](std::string_view name) -> Shape {
+        for (const auto& argument : operation.arguments)
+            if (argument.name == name && argument.values.size() == 1)
+                return function.values[argument.values[0]].type.shape;
+        return {};
+    };
+    double results = 0;
+    for (const ValueIndex result : operation.results) results += elementsOf(function, result);
+    double depth = 1;
+    if (operation.type == "conv" || operation.type == "linear") {
+        const Shape weight = shape("weight");
+        for (std::size_t i = 1; i < weight.size(); ++i)
+            depth *= static_cast<double>(std::max<std::int64_t>(weight[i], 1));
+    } else if (operation.type == "matmul" && !shape("x").empty()) {
+        depth = static_cast<double>(std::max<std::int64_t>(shape("x").back(), 1));
+    }
+    return results * depth;
+}
+
+// Each step mixes a word into its lane in a way that can be undone, so arrays that differ in one word never
+// collide and others hardly ever do.
+LAVENA_VECTORIZED void mix(std::array<std::uint64_t, 8>& lanes, const unsigned char* bytes,
+                           std::size_t blocks) {
+    std::uint64_t state[8];
+    std::memcpy(state, lanes.data(), sizeof(state));
+    for (std::size_t block = 0; block < blocks; ++block) {
+        std::uint64_t words[8];
+        std::memcpy(words, bytes + block * 64, 64);
+        for (std::size_t i = 0; i < 8; ++i) {
+            state[i] = (state[i] ^ words[i]) * 0x9E3779B97F4A7C15u;
+            state[i] ^= state[i] >> 32;
+        }
+    }
+    std::memcpy(lanes.data(), state, sizeof(state));
+}
+
+} // namespace
+
+ReusableWork findReusableWork(const Function& function) {
+    const auto& operations = function.body.operations;
+    std::vector<Dependence> dependence(function.values.size(), 0);
+    std::vector<double> inputSizes;
+    for (const ValueIndex parameter : function.body.parameters) {
+        const bool isState = function.values[parameter].type.isState;
+        dependence[parameter] =
+            isState || inputSizes.size() >= 63 ? changing : Dependence{1} << inputSizes.size();
+        if (!isState) inputSizes.push_back(elementsOf(function, parameter));
+    }
+    std::vector<Dependence> ofOperation;
+    std::map<Dependence, double> costs;
+    for (const Operation& operation : operations) {
+        Dependence all = isStateOperation(operation) ? changing : 0;
+        for (const ValueIndex read : valuesReadBy(operation)) all |= dependence[read];
+        for (const ValueIndex result : operation.results) dependence[result] = all;
+        ofOperation.push_back(all);
+        costs[all] += costOf(function, operation);
+    }
+
+    const Dependence everything =
+        inputSizes.size() >= 63 ? changing : (Dependence{1} << inputSizes.size()) - 1;
+    Dependence best = 0;
+    double most = 0;
+    for (const auto& [candidate, own] : costs) {
+        if (candidate == 0 || candidate == everything || candidate & changing) continue;
+        double cost = 0, toCompare = 0;
+        for (const auto& [part, partCost] : costs)
+            if (part != 0 && (part & ~candidate) == 0) cost += partCost;
+        for (std::size_t i = 0; i < inputSizes.size(); ++i)
+            if (candidate >> i & 1) toCompare += inputSizes[i];
+        // Comparing has its price too, and a few microseconds aren't worth the memory.
+        constexpr double worthIt = 50000, perElement = 32;
+        if (cost > worthIt && cost > perElement * toCompare && cost > most) {
+            best = candidate;
+            most = cost;
+        }
+    }
+    ReusableWork work;
+    if (best == 0) return work;
+    for (std::size_t i = 0; i < inputSizes.size(); ++i)
+        if (best >> i & 1) work.inputs.push_back(i);
+    for (const Dependence all : ofOperation) work.operations.push_back(all != 0 && (all & ~best) == 0);
+    return work;
+}
+
+std::uint64_t fingerprint(const MLMultiArray& array) {
+    if (!array.isContiguous()) return fingerprint(array.copy());
+    std::array<std::uint64_t, 8> lanes{1, 2, 3, 4, 5, 6, 7, 8};
+    const auto* bytes = static_cast<const unsigned char*>(array.dataPointer());
+    const std::size_t size = static_cast<std::size_t>(array.count()) * elementSize(array.dataType());
+    mix(lanes, bytes, size / 64);
+    unsigned char rest[64] = {};
+    if (size % 64 != 0) std::memcpy(rest, bytes + size / 64 * 64, size % 64);
+    mix(lanes, rest, 1);
+    std::uint64_t result = static_cast<std::uint64_t>(array.dataType());
+    const auto add = [&](std::uint64_t word) {
+        result = (result ^ word) * 0x9E3779B97F4A7C15u;
+        result ^= result >> 32;
+    };
+    for (const std::int64_t dimension : array.shape()) add(static_cast<std::uint64_t>(dimension));
+    for (const std::uint64_t lane : lanes) add(lane);
+    return result;
+}
+
+} // namespace platform::network

@@ -1,0 +1,89 @@
+#include "Platform/Models/Network/Simplify.h"
+
+#include "Platform/Models/Float16.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace platform::network {
+namespace {
+
+class ConstantKnowledge : public Knowledge {
+public:
+    ConstantKnowledge(const Function& function, DerivedConstants& constants)
+        : Knowledge(constants), function_(function), types_(function.values.size()) {}
+
+    const Value& value(ValueIndex index) const override { return function_.values[index]; }
+    const TensorType* type(ValueIndex index) const override {
+        const auto& constant = function_.values[index].constant;
+        if (!constant) return nullptr;
+        types_[index] = {kindOf(constant->element), constant->shape};
+        return &types_[index];
+    }
+    std::optional<Tensor> elements(ValueIndex index) const override {
+        const auto& constant = function_.values[index].constant;
+        return constant ? std::optional(derivedConstants.expanded(*constant)) : std::nullopt;
+    }
+
+private:
+    const Function& function_;
+    mutable std::vector<TensorType> types_;
+};
+
+// The constant behind a cast that changes no more than the precision.
+std::shared_ptr<const Constant> sameNumbers(const Operation& operation, const Function& function) {
+    if (operation.type != "cast" || operation.results.size() != 1) return nullptr;
+    for (const auto& argument : operation.arguments) {
+        if (argument.name != "x" || argument.values.size() != 1) continue;
+        const auto& constant = function.values[argument.values[0]].constant;
+        const ElementType to = function.values[operation.results[0]].type.element;
+        if (kindOf(constant->element) == Kind::real && kindOf(to) == Kind::real) return constant;
+    }
+    return nullptr;
+}
+
+// Unpacked weights that the program declares in half precision are kept in it: that halves what a model
+// takes.
+std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declared) {
+    auto constant = std::make_shared<Constant>();
+    constant->shape = tensor.type.shape;
+    const auto count = static_cast<std::size_t>(tensor.type.count());
+    constexpr std::size_t worthIt = 4096;
+    if (declared == ElementType::fp16 && tensor.type.kind == Kind::real && count >= worthIt) {
+        const std::shared_ptr<Float16[]> halves(new Float16[count]);
+        convert(tensor.reals(), halves.get(), count);
+        constant->element = ElementType::fp16;
+        constant->byteCount = count * sizeof(Float16);
+        constant->data = {halves, reinterpret_cast<const std::byte*>(halves.get())};
+    } else {
+        constant->element = tensor.type.kind == Kind::real ? ElementType::fp32 : ElementType::int32;
+        constant->byteCount = count * 4;
+        constant->data = std::static_pointer_cast<const std::byte>(tensor.memory);
+    }
+    return constant;
+}
+
+} // namespace
+
+void foldConstants(Function& function, DerivedConstants& constants) {
+    const ConstantKnowledge knowledge(function, constants);
+    std::erase_if(function.body.operations, [&](const Operation& operation) {
+        const auto reads = valuesReadBy(operation);
+        if (!operation.blocks.empty() || !std::all_of(reads.begin(), reads.end(), [&](ValueIndex index) {
+                return function.values[index].constant;
+            }))
+            return false;
+        if (auto same = sameNumbers(operation, function)) {
+            function.values[operation.results[0]].constant = std::move(same);
+            return true;
+        }
+        const auto results = evaluate(operation, knowledge);
+        for (std::size_t i = 0; i < operation.results.size(); ++i) {
+            Value& value = function.values[operation.results[i]];
+            value.constant = stored(results[i], value.type.element);
+        }
+        return true;
+    });
+}
+
+} // namespace platform::network

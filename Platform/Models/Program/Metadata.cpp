@@ -1,0 +1,231 @@
+#include "Platform/Models/Program/Metadata.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/Models/MLModelError.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace platform::network {
+namespace {
+
+using Reason = MLModelError::Reason;
+using Features = std::map<std::string, MLFeatureDescription>;
+
+[[noreturn]] void fail(const std::string& why, Reason reason = Reason::damaged) {
+    throw MLModelError(reason, "metadata.json: " + why + ".");
+}
+
+/// Shapes and flags stand as texts that hold JSON once more: "[1, 80]", "0".
+Json unwrapped(const Json* value) {
+    if (!value) return {};
+    return value->string() && !value->string()->empty() ? Json::parse(*value->string()) : *value;
+}
+
+Shape shapeFrom(const Json& json) {
+    Shape shape;
+    if (json.isNull() || json.string()) return shape;
+    if (!json.array()) fail("a shape is no list");
+    for (const Json& size : *json.array()) {
+        if (!size.integer() || *size.integer() < -1) fail("a shape holds something else than sizes");
+        shape.push_back(*size.integer());
+    }
+    return shape;
+}
+
+std::vector<Shape> shapesFrom(const Json& json) {
+    std::vector<Shape> shapes;
+    if (const auto* list = json.array())
+        for (const Json& shape : *list) shapes.push_back(shapeFrom(shape));
+    return shapes;
+}
+
+MLMultiArrayDataType dataTypeFrom(const std::string& name) {
+    static const std::map<std::string_view, MLMultiArrayDataType> types{
+        {"Float16", MLMultiArrayDataType::float16}, {"Float32", MLMultiArrayDataType::float32},
+        {"Float", MLMultiArrayDataType::float32},   {"Float64", MLMultiArrayDataType::float64},
+        {"Double", MLMultiArrayDataType::float64},  {"Int32", MLMultiArrayDataType::int32},
+        {"Int8", MLMultiArrayDataType::int8}};
+    const auto found = types.find(name);
+    if (found == types.end()) fail("the element type \"" + name + "\" is unknown", Reason::unsupported);
+    return found->second;
+}
+
+MLFeatureDescription featureFrom(const JsonRecord& record, const Json& json) {
+    MLFeatureDescription feature;
+    const Json optional = unwrapped(json.find("isOptional"));
+    feature.isOptional = optional == Json(1) || optional == Json(true);
+    const auto type = record.valueOr<std::string>("type", "MultiArray");
+    if (type == "String")
+        feature.type = MLFeatureType::string;
+    else if (type == "Int64")
+        feature.type = MLFeatureType::int64;
+    else if (type != "MultiArray" && type != "State")
+        fail("values of type \"" + type + "\"", Reason::unsupported);
+    if (feature.type != MLFeatureType::multiArray) return feature;
+
+    MLMultiArrayConstraint constraint;
+    constraint.shape = shapeFrom(unwrapped(json.find("shape")));
+    constraint.dataType = dataTypeFrom(record.required<std::string>("dataType"));
+    constraint.enumeratedShapes = shapesFrom(unwrapped(json.find("enumeratedShapes")));
+    for (const Shape& range : shapesFrom(unwrapped(json.find("shapeRange")))) {
+        if (range.size() != 2) fail("a range needs two ends");
+        constraint.sizeRanges.push_back({range[0], range[1]});
+    }
+    feature.multiArrayConstraint = std::move(constraint);
+    return feature;
+}
+
+Features featuresFrom(const Json& owner, std::string_view schema) {
+    Features features;
+    const Json* list = owner.find(schema);
+    if (!list || list->isNull()) return features;
+    if (!list->array()) fail(std::string(schema) + " is no list");
+    for (const Json& json : *list->array()) {
+        const JsonRecord record(json, std::string(schema));
+        features[record.required<std::string>("name")] = featureFrom(record, json);
+    }
+    return features;
+}
+
+MLMultiArrayDataType dataTypeFor(ElementType type) {
+    switch (type) {
+    case ElementType::fp16:
+        return MLMultiArrayDataType::float16;
+    case ElementType::bf16:
+    case ElementType::fp32:
+        return MLMultiArrayDataType::float32;
+    case ElementType::fp64:
+        return MLMultiArrayDataType::float64;
+    case ElementType::int8:
+        return MLMultiArrayDataType::int8;
+    default:
+        return MLMultiArrayDataType::int32;
+    }
+}
+
+bool isKnown(const Shape& shape) { return std::ranges::count(shape, ValueType::unknown) == 0; }
+
+MLFeatureDescription describe(const ValueType& type) {
+    MLFeatureDescription feature;
+    feature.multiArrayConstraint.emplace();
+    feature.multiArrayConstraint->dataType = dataTypeFor(type.element);
+    if (isKnown(type.shape)) feature.multiArrayConstraint->shape = type.shape;
+    return feature;
+}
+
+/// Whether a default shape and the shapes allowed beside it can be those of a value of this type.
+bool fits(const MLMultiArrayConstraint& constraint, const ValueType& type) {
+    const auto fitsOne = [&](const Shape& shape) {
+        return std::ranges::equal(shape, type.shape, [](std::int64_t size, std::int64_t declared) {
+            return size >= 0 && (declared == ValueType::unknown || size == declared);
+        });
+    };
+    return fitsOne(constraint.shape) && std::ranges::all_of(constraint.enumeratedShapes, fitsOne) &&
+           (constraint.sizeRanges.empty() || constraint.sizeRanges.size() == type.shape.size());
+}
+
+void completeInput(MLMultiArrayConstraint& described, const Value& input, Function& function) {
+    if (const auto flexible = function.flexibleInputs.find(input.name);
+        flexible != function.flexibleInputs.end()) {
+        described.shape = flexible->second.shape;
+        described.enumeratedShapes = flexible->second.enumeratedShapes;
+        described.sizeRanges = flexible->second.sizeRanges;
+    } else if (!isKnown(input.type.shape) && described.enumeratedShapes.empty() &&
+               described.sizeRanges.empty()) {
+        const bool hasDefault = !described.shape.empty();
+        for (const std::int64_t size : input.type.shape) {
+            const bool isFree = size == ValueType::unknown;
+            described.sizeRanges.push_back(isFree ? MLMultiArrayConstraint::SizeRange{1, -1}
+                                                  : MLMultiArrayConstraint::SizeRange{size, size});
+            if (!hasDefault) described.shape.push_back(isFree ? 1 : size);
+        }
+    }
+    // The default stands first among the shapes allowed.
+    if (auto& shapes = described.enumeratedShapes; !shapes.empty()) {
+        std::erase(shapes, described.shape);
+        shapes.insert(shapes.begin(), described.shape);
+    }
+    if (!fits(described, input.type)) fail("the shape of \"" + input.name + "\" isn't the program's");
+    if (!described.enumeratedShapes.empty() || !described.sizeRanges.empty())
+        function.flexibleInputs[input.name] = described;
+}
+
+void complete(MLModelDescription& description, Function& function) {
+    const auto feature = [](Features& features, const Value& value) -> MLFeatureDescription& {
+        return features.try_emplace(value.name, describe(value.type)).first->second;
+    };
+    for (const ValueIndex index : function.body.parameters) {
+        const Value& value = function.values[index];
+        auto& described = feature(value.type.isState ? description.stateDescriptionsByName
+                                                     : description.inputDescriptionsByName,
+                                  value);
+        if (!described.multiArrayConstraint) continue;
+        if (value.type.isState && described.multiArrayConstraint->shape != value.type.shape)
+            fail("the shape of \"" + value.name + "\" isn't the program's");
+        if (!value.type.isState) completeInput(*described.multiArrayConstraint, value, function);
+    }
+    for (const ValueIndex index : function.body.results) {
+        const Value& value = function.values[index];
+        auto& described = feature(description.outputDescriptionsByName, value);
+        if (described.multiArrayConstraint && described.multiArrayConstraint->shape.empty() &&
+            isKnown(value.type.shape))
+            described.multiArrayConstraint->shape = value.type.shape;
+    }
+    const auto states = std::ranges::count_if(function.body.parameters,
+                                              [&](ValueIndex i) { return function.values[i].type.isState; });
+    if (description.inputDescriptionsByName.size() + description.stateDescriptionsByName.size() !=
+            function.body.parameters.size() ||
+        description.stateDescriptionsByName.size() != static_cast<std::size_t>(states) ||
+        description.outputDescriptionsByName.size() > function.body.results.size())
+        fail("\"" + function.name + "\" has other inputs and outputs in the program");
+}
+
+std::map<std::string, MLModelDescription> read(std::string_view text,
+                                               const std::vector<Function>& functions) {
+    std::map<std::string, MLModelDescription> descriptions;
+    const Json json = Json::parse(text);
+    const Json* const whole = json.array() && !json.array()->empty() ? &json.array()->front() : &json;
+    const JsonRecord record(*whole);
+
+    MLModelDescription common;
+    common.shortDescription = record.valueOr<std::string>("shortDescription", "");
+    common.author = record.valueOr<std::string>("author", "");
+    common.version = record.valueOr<std::string>("version", "");
+    if (const Json* own = whole->find("userDefinedMetadata"); own && own->object())
+        for (const auto& [key, value] : *own->object())
+            common.creatorDefinedMetadata[key] = value.string() ? *value.string() : value.write();
+
+    const auto add = [&](const std::string& name, const Json& schemas) {
+        MLModelDescription& description = descriptions[name] = common;
+        description.inputDescriptionsByName = featuresFrom(schemas, "inputSchema");
+        description.outputDescriptionsByName = featuresFrom(schemas, "outputSchema");
+        description.stateDescriptionsByName = featuresFrom(schemas, "stateSchema");
+    };
+    const Json* const several = whole->find("functions");
+    if (several && several->array() && !several->array()->empty()) {
+        for (const Json& function : *several->array())
+            add(JsonRecord(function, "functions").required<std::string>("name"), function);
+    } else if (functions.size() == 1) {
+        add(functions.front().name, *whole);
+    } else {
+        for (const Function& function : functions) descriptions[function.name] = common;
+    }
+    return descriptions;
+}
+
+} // namespace
+
+std::map<std::string, MLModelDescription> describe(std::vector<Function>& functions, std::string_view text) {
+    std::map<std::string, MLModelDescription> descriptions;
+    try {
+        if (!text.empty()) descriptions = read(text, functions);
+    } catch (const JsonError& error) {
+        fail(error.what());
+    }
+    for (Function& function : functions) complete(descriptions[function.name], function);
+    if (descriptions.size() != functions.size()) fail("it describes a function that the program lacks");
+    return descriptions;
+}
+
+} // namespace platform::network

@@ -1,0 +1,655 @@
+#include "Platform/Models/Program/ProgramText.h"
+
+#include "Platform/Models/Float16.h"
+#include "Platform/Models/MLModelError.h"
+#include "Platform/Models/Program/WeightFiles.h"
+
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cstring>
+#include <optional>
+#include <set>
+#include <unordered_map>
+#include <utility>
+
+namespace platform::network {
+namespace {
+
+using Reason = MLModelError::Reason;
+
+constexpr int deepestBlock = 32;
+
+const std::map<std::string_view, ElementType>& elementTypes() {
+    using enum ElementType;
+    static const std::map<std::string_view, ElementType> types{
+        {"fp16", fp16},     {"fp32", fp32},     {"fp64", fp64},     {"bf16", bf16},    {"int4", int4},
+        {"int8", int8},     {"int16", int16},   {"int32", int32},   {"int64", int64},  {"uint1", uint1},
+        {"uint2", uint2},   {"uint3", uint3},   {"uint4", uint4},   {"uint6", uint6},  {"uint8", uint8},
+        {"uint16", uint16}, {"uint32", uint32}, {"uint64", uint64}, {"bool", boolean}, {"string", string}};
+    return types;
+}
+
+bool isSigned(ElementType type) {
+    using enum ElementType;
+    return type == int4 || type == int8 || type == int16 || type == int32 || type == int64;
+}
+
+bool isReal(ElementType type) {
+    using enum ElementType;
+    return type == fp16 || type == fp32 || type == fp64 || type == bf16;
+}
+
+/// Collects the elements of a constant as they would lie in a weight file.
+class Elements {
+public:
+    explicit Elements(ElementType type) : type_(type), bits_(bitsOf(type)) {}
+
+    void add(double value) {
+        switch (type_) {
+        case ElementType::fp16:
+            return append(static_cast<Float16>(value));
+        case ElementType::fp64:
+            return append(value);
+        case ElementType::bf16: {
+            const auto bits = std::bit_cast<std::uint32_t>(static_cast<float>(value));
+            const bool isNumber = value == value;
+            return append(
+                static_cast<std::uint16_t>((bits + (isNumber ? 0x7FFF + (bits >> 16 & 1) : 0)) >> 16));
+        }
+        default:
+            return append(static_cast<float>(value));
+        }
+    }
+
+    void add(std::uint64_t value) {
+        if (bits_ >= 8) {
+            append(value, static_cast<std::size_t>(bits_) / 8);
+        } else {
+            bytes_.resize((static_cast<std::size_t>(count_ + 1) * static_cast<std::size_t>(bits_) + 7) / 8);
+            for (int bit = 0; bit < bits_; ++bit) {
+                const std::int64_t place = count_ * bits_ + bit;
+                if (value >> bit & 1)
+                    bytes_[static_cast<std::size_t>(place / 8)] |= static_cast<std::byte>(1 << place % 8);
+            }
+            ++count_;
+        }
+    }
+
+    void add(std::string text) {
+        texts_.push_back(std::move(text));
+        ++count_;
+    }
+
+    std::int64_t count() const { return count_; }
+
+    Constant finish(Shape shape) {
+        Constant constant;
+        constant.element = type_;
+        constant.shape = std::move(shape);
+        constant.byteCount = bytes_.size();
+        constant.texts = std::move(texts_);
+        const auto kept = std::make_shared<const std::vector<std::byte>>(std::move(bytes_));
+        constant.data = std::shared_ptr<const std::byte>(kept, kept->data());
+        return constant;
+    }
+
+private:
+    template<typename T>
+    void append(T value, std::size_t size = sizeof(T)) {
+        const std::size_t end = bytes_.size();
+        bytes_.resize(end + size);
+        std::memcpy(bytes_.data() + end, &value, size);
+        ++count_;
+    }
+
+    ElementType type_;
+    int bits_;
+    std::int64_t count_ = 0;
+    std::vector<std::byte> bytes_;
+    std::vector<std::string> texts_;
+};
+
+class Parser {
+public:
+    Parser(std::string_view text, WeightFiles& files) : text_(text), files_(files) {}
+
+    std::vector<Function> program() {
+        expectWord("program");
+        expect('(');
+        if (const double version = real(); !(version >= 1 && version < 2))
+            fail("this version of the program text is unknown", Reason::unsupported);
+        expect(')');
+        if (accept('[')) skipTo(']');
+        expect('{');
+        std::vector<Function> functions;
+        std::set<std::string> names;
+        while (!accept('}')) {
+            functions.push_back(function());
+            if (!names.insert(functions.back().name).second) fail("a second function of that name");
+        }
+        if (functions.empty()) fail("there is no function");
+        if (next() != '\0') fail("text behind the program");
+        return functions;
+    }
+
+private:
+    // Characters and words.
+
+    [[noreturn]] void fail(const std::string& why, Reason reason = Reason::damaged) const {
+        const auto line =
+            1 + std::count(text_.begin(), text_.begin() + static_cast<std::ptrdiff_t>(at_), '\n');
+        throw MLModelError(reason, "model.mil, line " + std::to_string(line) + ": " + why + ".");
+    }
+
+    static bool isWordCharacter(char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
+               c == '.';
+    }
+
+    /// The next character that is no white space, unread; NUL at the end.
+    char next() {
+        while (at_ < text_.size() && (text_[at_] == ' ' || (text_[at_] >= '\t' && text_[at_] <= '\r'))) ++at_;
+        return at_ < text_.size() ? text_[at_] : '\0';
+    }
+
+    bool accept(char c) {
+        if (next() != c || at_ == text_.size()) return false;
+        ++at_;
+        return true;
+    }
+
+    void expect(char c) {
+        if (!accept(c)) fail(std::string("expected '") + c + "'");
+    }
+
+    std::string_view word() {
+        next();
+        const std::size_t start = at_;
+        while (at_ < text_.size() && isWordCharacter(text_[at_])) ++at_;
+        if (start == at_) fail("expected a name");
+        return text_.substr(start, at_ - start);
+    }
+
+    void expectWord(std::string_view expected) {
+        if (word() != expected) fail("expected \"" + std::string(expected) + '"');
+    }
+
+    /// Reads on behind the bracket that closes the one just read, past everything inside.
+    void skipTo(char closing) {
+        std::string open(1, closing);
+        while (!open.empty()) {
+            switch (const char c = next()) {
+            case '\0':
+                fail("a bracket is not closed");
+            case '"':
+                quoted();
+                continue;
+            case '(':
+                open += ')';
+                break;
+            case '[':
+                open += ']';
+                break;
+            case '{':
+                open += '}';
+                break;
+            case '<':
+                open += '>';
+                break;
+            case ')':
+            case ']':
+            case '}':
+            case '>':
+                if (open.back() != c) fail("brackets don't match");
+                open.pop_back();
+                break;
+            default:
+                break;
+            }
+            ++at_;
+        }
+    }
+
+    std::string quoted() {
+        expect('"');
+        std::string result;
+        while (at_ < text_.size() && text_[at_] != '"') {
+            if (text_[at_] == '\\' && at_ + 1 < text_.size()) {
+                const char escaped = text_[++at_];
+                result += escaped == 'n' ? '\n' : escaped == 't' ? '\t' : escaped;
+            } else {
+                result += text_[at_];
+            }
+            ++at_;
+        }
+        if (at_ == text_.size()) fail("a text has no end");
+        ++at_;
+        return result;
+    }
+
+    // Numbers.
+
+    double real() {
+        next();
+        const char* first = text_.data() + at_;
+        const char* const last = text_.data() + text_.size();
+        const bool negative = first != last && *first == '-';
+        if (negative || (first != last && *first == '+')) ++first;
+        const bool isHex = last - first > 2 && first[0] == '0' && (first[1] == 'x' || first[1] == 'X');
+        if (first != last && *first == '-') fail("expected a number");
+        double value = 0;
+        const auto [end, error] =
+            std::from_chars(isHex ? first + 2 : first, last, value,
+                            isHex ? std::chars_format::hex : std::chars_format::general);
+        if (error != std::errc()) fail("expected a number");
+        at_ = static_cast<std::size_t>(end - text_.data());
+        return negative ? -value : value;
+    }
+
+    template<typename T>
+    T whole() {
+        next();
+        T value = 0;
+        const char* const last = text_.data() + text_.size();
+        const auto [end, error] = std::from_chars(text_.data() + at_, last, value);
+        if (error != std::errc() || (end != last && isWordCharacter(*end))) fail("expected a whole number");
+        at_ = static_cast<std::size_t>(end - text_.data());
+        return value;
+    }
+
+    // Types and constants.
+
+    ElementType element(std::string_view name) {
+        const auto found = elementTypes().find(name);
+        if (found == elementTypes().end())
+            fail("the type \"" + std::string(name) + "\" is unknown", Reason::unsupported);
+        return found->second;
+    }
+
+    ValueType type() {
+        const std::string_view name = word();
+        ValueType result;
+        if (name == "state") {
+            expect('<');
+            expectWord("tensor");
+            result = tensorType();
+            result.isState = true;
+            expect('>');
+        } else if (name == "tensor") {
+            result = tensorType();
+        } else {
+            result.element = element(name);
+        }
+        return result;
+    }
+
+    ValueType tensorType() {
+        ValueType result;
+        expect('<');
+        result.element = element(word());
+        expect(',');
+        expect('[');
+        while (!accept(']')) {
+            if (!result.shape.empty()) expect(',');
+            if (accept('?')) {
+                result.shape.push_back(ValueType::unknown);
+            } else {
+                result.shape.push_back(whole<std::int64_t>());
+                if (result.shape.back() < 0) fail("a dimension is negative");
+            }
+        }
+        expect('>');
+        return result;
+    }
+
+    void addElement(Elements& elements, ElementType type) {
+        if (type == ElementType::string) return elements.add(quoted());
+        if (isReal(type)) return elements.add(real());
+        if (type == ElementType::boolean) {
+            const std::string_view value = word();
+            if (value != "true" && value != "false" && value != "1" && value != "0")
+                fail("expected true or false");
+            return elements.add(std::uint64_t{value == "true" || value == "1"});
+        }
+        const int bits = bitsOf(type);
+        if (isSigned(type)) {
+            const auto value = whole<std::int64_t>();
+            if (bits < 64 &&
+                (value < -(std::int64_t{1} << (bits - 1)) || value >= std::int64_t{1} << (bits - 1)))
+                fail("the number is too great for its type");
+            elements.add(static_cast<std::uint64_t>(value));
+        } else {
+            const auto value = whole<std::uint64_t>();
+            if (bits < 64 && value >> bits != 0) fail("the number is too great for its type");
+            elements.add(value);
+        }
+    }
+
+    Constant constant() {
+        const ValueType declared = type();
+        if (declared.isState) fail("a state can't be a constant");
+        const std::int64_t count = checkedCount(declared.shape);
+        expect('(');
+        if (next() == 'B') {
+            Constant stored = storedConstant(declared);
+            expect(')');
+            return stored;
+        }
+        Elements elements(declared.element);
+        int depth = 0;
+        do {
+            if (accept('[')) {
+                ++depth;
+            } else if (accept(']')) {
+                --depth;
+            } else if (depth == 0 || !accept(',')) {
+                addElement(elements, declared.element);
+            }
+        } while (depth > 0);
+        expect(')');
+        if (elements.count() != count) fail("a constant's elements don't fill its shape");
+        return elements.finish(declared.shape);
+    }
+
+    Constant storedConstant(const ValueType& declared) {
+        expectWord("BLOBFILE");
+        expect('(');
+        std::optional<Constant> path, offset;
+        do {
+            const std::string_view name = word();
+            expect('=');
+            if (name == "path")
+                path = constant();
+            else if (name == "offset")
+                offset = constant();
+            else
+                fail("expected \"path\" or \"offset\"");
+        } while (accept(','));
+        expect(')');
+        if (!path || path->texts.size() != 1 || !offset || offset->element != ElementType::uint64 ||
+            offset->byteCount != sizeof(std::uint64_t))
+            fail("a constant's place is incomplete");
+        std::uint64_t place = 0;
+        std::memcpy(&place, offset->data.get(), sizeof place);
+        return files_.read(path->texts.front(), place, declared.element, declared.shape);
+    }
+
+    // Values by name.
+
+    ValueIndex define(std::string_view name, ValueType type) {
+        function_->values.push_back({std::string(name), std::move(type), nullptr});
+        const ValueIndex index = function_->values.size() - 1;
+        if (!names_.emplace(name, index).second) fail("\"" + std::string(name) + "\" is defined twice");
+        defined_.push_back(name);
+        return index;
+    }
+
+    ValueIndex define(Constant constant) {
+        Value value;
+        value.type = {constant.element, constant.shape, false};
+        value.constant = std::make_shared<const Constant>(std::move(constant));
+        function_->values.push_back(std::move(value));
+        return function_->values.size() - 1;
+    }
+
+    ValueIndex named(std::string_view name) const {
+        const auto found = names_.find(name);
+        if (found == names_.end()) fail("\"" + std::string(name) + "\" is not defined");
+        return found->second;
+    }
+
+    // Operations.
+
+    /// A name, or a constant: typed as everywhere, or bare.
+    ValueIndex argumentValue() {
+        const char first = next();
+        if (first == '"') {
+            Elements elements(ElementType::string);
+            elements.add(quoted());
+            return define(elements.finish({}));
+        }
+        const std::size_t start = at_;
+        if (first == '-' || (first >= '0' && first <= '9')) {
+            const std::size_t end = std::min(text_.find_first_of(",()] \t\r\n", at_), text_.size());
+            const bool isWhole =
+                text_.substr(at_, end - at_).find_first_not_of("-0123456789") == std::string::npos;
+            Elements elements(isWhole ? ElementType::int32 : ElementType::fp32);
+            addElement(elements, isWhole ? ElementType::int32 : ElementType::fp32);
+            return define(elements.finish({}));
+        }
+        const std::string_view name = word();
+        if (next() == '(' || next() == '<') {
+            at_ = start;
+            return define(constant());
+        }
+        if ((name == "true" || name == "false") && !names_.contains(name)) {
+            Elements elements(ElementType::boolean);
+            elements.add(std::uint64_t{name == "true"});
+            return define(elements.finish({}));
+        }
+        return named(name);
+    }
+
+    void arguments(Operation& operation, int depth) {
+        expect('(');
+        while (!accept(')')) {
+            if (!operation.arguments.empty() || !operation.blocks.empty()) expect(',');
+            const std::string name(word());
+            expect('=');
+            if (name.front() == '_') {
+                if (!operation.blocks.emplace(name, innerBlock(depth + 1)).second)
+                    fail("a second block of that name");
+                continue;
+            }
+            Operation::Argument argument{name, {}};
+            if (accept('(')) {
+                while (!accept(')')) {
+                    if (!argument.values.empty()) expect(',');
+                    argument.values.push_back(argumentValue());
+                }
+            } else {
+                argument.values.push_back(argumentValue());
+            }
+            operation.arguments.push_back(std::move(argument));
+        }
+    }
+
+    /// `[name = string("y"), val = ...]` behind an operation.
+    void attributes(Operation& operation, std::optional<Constant>& value) {
+        if (!accept('[')) return;
+        while (!accept(']')) {
+            const std::string_view attribute = word();
+            expect('=');
+            if (attribute == "name") {
+                const Constant text = constant();
+                if (text.texts.size() != 1) fail("a name must be a text");
+                operation.name = text.texts.front();
+            } else if (attribute == "val") {
+                value = constant();
+            } else if (operation.type.starts_with("constexpr_")) {
+                // Compressed constants of the first models that had them name their parts here.
+                operation.arguments.push_back({std::string(attribute), {define(constant())}});
+            } else {
+                skipAttribute();
+            }
+            if (next() != ']') expect(',');
+        }
+    }
+
+    void skipAttribute() {
+        while (next() != ',' && next() != ']') {
+            const char c = next();
+            if (c == '"') {
+                quoted();
+                continue;
+            }
+            if (c == '\0') fail("a bracket is not closed");
+            ++at_;
+            if (c == '(' || c == '{' || c == '<') skipTo(c == '(' ? ')' : c == '{' ? '}' : '>');
+            if (c == '[') skipTo(']');
+        }
+    }
+
+    /// `write_state(...)` has nothing to give.
+    bool isCallWithoutResults() {
+        const auto start = at_;
+        word();
+        const bool isCall = next() == '(';
+        at_ = start;
+        return isCall;
+    }
+
+    void statement(Block& block, int depth) {
+        struct Result {
+            std::string_view name;
+            ValueType type;
+        };
+        std::vector<Result> results;
+        if (!isCallWithoutResults()) {
+            do {
+                ValueType declared = type();
+                const std::string_view name = word();
+                results.push_back({name, std::move(declared)});
+            } while (accept(','));
+            expect('=');
+        }
+
+        Operation operation;
+        operation.type = word();
+        arguments(operation, depth);
+        operation.name = results.empty() ? operation.type : std::string(results.front().name);
+        std::optional<Constant> value;
+        attributes(operation, value);
+        expect(';');
+
+        if (operation.type == "const") {
+            if (!value || results.size() != 1) fail("a constant needs one value");
+            auto kept = std::make_shared<const Constant>(*std::move(value));
+            const ValueIndex index = define(results.front().name, {kept->element, kept->shape, false});
+            function_->values[index].constant = std::move(kept);
+            return;
+        }
+        for (Result& result : results)
+            operation.results.push_back(define(result.name, std::move(result.type)));
+        block.operations.push_back(std::move(operation));
+    }
+
+    std::vector<ValueIndex> parameters() {
+        std::vector<ValueIndex> result;
+        expect('(');
+        while (!accept(')')) {
+            if (!result.empty()) expect(',');
+            ValueType declared = type();
+            result.push_back(define(word(), std::move(declared)));
+        }
+        return result;
+    }
+
+    /// `{ ... } -> (x, y)`
+    void statements(Block& block, int depth) {
+        if (depth > deepestBlock) fail("too many blocks inside each other");
+        expect('{');
+        while (!accept('}')) statement(block, depth);
+        expect('-');
+        expect('>');
+        expect('(');
+        while (!accept(')')) {
+            if (!block.results.empty()) expect(',');
+            block.results.push_back(named(word()));
+        }
+    }
+
+    /// The block of an operation, with parameters in front if it takes any. Its names end with it.
+    Block innerBlock(int depth) {
+        const std::size_t outer = defined_.size();
+        Block block;
+        if (next() == '(') block.parameters = parameters();
+        statements(block, depth);
+        while (defined_.size() > outer) {
+            names_.erase(defined_.back());
+            defined_.pop_back();
+        }
+        return block;
+    }
+
+    // Functions.
+
+    Function function() {
+        Function result;
+        function_ = &result;
+        names_.clear();
+        defined_.clear();
+        expectWord("func");
+        result.name = word();
+        if (accept('<')) skipTo('>');
+        result.body.parameters = parameters();
+        if (accept('[')) flexibleShapes();
+        statements(result.body, 0);
+        expect(';');
+        return result;
+    }
+
+    /// The attributes behind a parameter list. Each kind of shape is a dictionary from an input to its
+    /// numbers, bracketed in several ways; the order of names and numbers alone tells what they mean.
+    void flexibleShapes() {
+        std::map<std::string, std::map<std::string, std::vector<std::int64_t>>> numbers;
+        std::string kind, input;
+        int depth = 1;
+        while (depth > 0) {
+            const char c = next();
+            if (c == '"') {
+                const std::string text = quoted();
+                if (text == "DefaultShapes" || text == "RangeDims" || text == "EnumeratedShapes")
+                    kind = text;
+                else if (names_.contains(text))
+                    input = text;
+            } else if (c == '-' || (c >= '0' && c <= '9')) {
+                numbers[kind][input].push_back(whole<std::int64_t>());
+            } else if (isWordCharacter(c)) {
+                word();
+            } else if (accept('<')) {
+                skipTo('>');
+            } else {
+                if (c == '\0') fail("a bracket is not closed");
+                depth += c == '[' || c == '(' || c == '{' ? 1 : c == ']' || c == ')' || c == '}' ? -1 : 0;
+                ++at_;
+            }
+        }
+        for (const ValueIndex index : function_->body.parameters) {
+            const Value& parameter = function_->values[index];
+            const std::size_t rank = parameter.type.shape.size();
+            const auto& defaults = numbers["DefaultShapes"];
+            const auto found = defaults.find(parameter.name);
+            if (found == defaults.end() || rank == 0) continue;
+            const auto& ranges = numbers["RangeDims"][parameter.name];
+            const auto& shapes = numbers["EnumeratedShapes"][parameter.name];
+            if (found->second.size() != rank || (!ranges.empty() && ranges.size() != 2 * rank) ||
+                shapes.size() % rank != 0)
+                fail("the shapes of \"" + parameter.name + "\" don't fit it");
+            MLMultiArrayConstraint& constraint = function_->flexibleInputs[parameter.name];
+            constraint.shape = found->second;
+            for (std::size_t i = 0; i < ranges.size(); i += 2)
+                constraint.sizeRanges.push_back({ranges[i], ranges[i + 1]});
+            for (auto shape = shapes.begin(); shape != shapes.end();
+                 shape += static_cast<std::ptrdiff_t>(rank))
+                constraint.enumeratedShapes.emplace_back(shape, shape + static_cast<std::ptrdiff_t>(rank));
+        }
+    }
+
+    std::string_view text_;
+    WeightFiles& files_;
+    std::size_t at_ = 0;
+    Function* function_ = nullptr;
+    std::unordered_map<std::string_view, ValueIndex> names_;
+    std::vector<std::string_view>
+        defined_; ///< the keys of `names_` in order, so that a block can take its own back
+};
+
+} // namespace
+
+std::vector<Function> parseProgram(std::string_view text, WeightFiles& files) {
+    return Parser(text, files).program();
+}
+
+} // namespace platform::network

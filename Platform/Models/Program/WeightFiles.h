@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Platform/Models/Program/Program.h"
+#include "Platform/System/Path.h"
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+
+namespace platform {
+class MemoryMap;
+}
+
+namespace platform::network {
+
+/// Number of elements; nothing sensible (a negative dimension, more than memory can hold) throws
+/// `MLModelError`.
+std::int64_t checkedCount(const Shape& shape);
+/// Bytes that so many elements take when packed.
+std::size_t packedBytes(ElementType element, std::int64_t count);
+
+/// The files of large constants beside a program, mapped when first asked for. They are untrusted: whatever
+/// contradicts itself throws `MLModelError`. One thread at a time; the constants read are free of that.
+class WeightFiles {
+public:
+    explicit WeightFiles(Path folder) : folder_(std::move(folder)) {}
+
+    /// `name` as the program writes it: "@model_path/weights/weight.bin".
+    Constant read(const std::string& name, std::uint64_t offset, ElementType element, const Shape& shape);
+
+private:
+    Path folder_;
+    std::map<std::string, std::shared_ptr<const MemoryMap>, std::less<>> files_;
+};
+
+} // namespace platform::network

@@ -17,8 +17,13 @@ namespace lavena::cli {
 namespace {
 
 const std::map<std::string_view, void (*)(Session&)> commands{
-    {"audio-apps", audioApps}, {"compare-words", compareWords}, {"download-model", downloadModel},
-    {"meeting", meeting},      {"transcribe", transcribe},
+    {"ask", ask},
+    {"audio-apps", audioApps},
+    {"compare-words", compareWords},
+    {"diarize", diarize},
+    {"download-model", downloadModel},
+    {"meeting", meeting},
+    {"transcribe", transcribe},
 };
 
 int showUsage(int status) {

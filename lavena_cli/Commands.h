@@ -8,8 +8,10 @@ struct Session;
 
 void downloadModel(Session& session);
 void transcribe(Session& session);
+void ask(Session& session);
 void audioApps(Session& session);
 void meeting(Session& session);
 void compareWords(Session& session);
+void diarize(Session& session);
 
 } // namespace lavena::cli

@@ -1,6 +1,8 @@
 #include "LavenaCore/Speakers/DiarizationScore.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaCore/Transcripts/TranscriptFormatter.h"
+#include "LavenaSpeakers/DiarizationEngine.h"
+#include "LavenaSpeakers/MeetingDiarization.h"
 #include "LavenaTranscription/SpeechTranscriber.h"
 #include "LavenaTranscription/TranscriptionPipeline.h"
 #include "Platform/System/Files.h"
@@ -74,7 +76,8 @@ private:
 /// Plays the recording through the pipeline of live meetings into the store. Tells how many utterances got
 /// lost on the way.
 void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptStore>& store,
-                std::int64_t meetingId, const std::shared_ptr<SpeechTranscriber>& sessionTranscriber) {
+                std::int64_t meetingId, const std::shared_ptr<SpeechTranscriber>& sessionTranscriber,
+                const std::shared_ptr<SpeakerAudioBuffer>& speakerAudio) {
     const auto transcriber = std::make_shared<StoppableTranscriber>(sessionTranscriber);
     const auto source = std::make_shared<FileSource>(std::move(recording));
     std::mutex mutex; // for the next three
@@ -84,7 +87,8 @@ void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptSt
 
     // From here on the pipeline's clock runs: sound that comes late is moved.
     TranscriptionPipeline pipeline(store, meetingId, platform::Date::now(), transcriber,
-                                   HallucinationFilter(HallucinationFilter::defaultPhrases()), false);
+                                   HallucinationFilter(HallucinationFilter::defaultPhrases()), false,
+                                   speakerAudio);
     pipeline.onError = [&](const std::exception_ptr& failure) {
         const std::lock_guard lock(mutex);
         try {
@@ -173,22 +177,31 @@ std::string comparison(const std::vector<Segment>& segments, const MeetingSpeake
 
 void meeting(Session& session) {
     const auto referenceFile = session.arguments.option("--reference");
+    const bool withSpeakers = !session.arguments.has("--no-speakers");
     std::vector<float> recording = readRecording(session.arguments.firstWithoutDashes());
     const double length = duration(recording.size());
     const auto reference = referenceFile ? readReference(*referenceFile) : std::nullopt;
     if (referenceFile && !reference)
         writeErrors("nie mogę odczytać " + *referenceFile + ", nie będzie oceny trafności\n");
-    if (!session.arguments.has("--no-speakers"))
-        writeErrors("rozmówcy nie są jeszcze rozpoznawani: transkrypcja jak z --no-speakers\n");
     session.prepareTranscriber();
 
     const TemporaryDatabase database;
     const auto store = std::make_shared<TranscriptStore>(database.path);
     Meeting meeting = store->createMeeting("Próba", platform::Date::now());
+    std::optional<MeetingDiarization> diarization;
+    if (withSpeakers) diarization.emplace(std::make_shared<DiarizationEngine>(), store, meeting.id);
+
     const Stopwatch transcription;
-    transcribe(std::move(recording), store, meeting.id, session.transcriber);
+    transcribe(std::move(recording), store, meeting.id, session.transcriber,
+               diarization ? diarization->audio : nullptr);
     const double transcriptionSeconds = transcription.seconds();
-    const double speakerSeconds = 0;
+    const Stopwatch identification;
+    try {
+        if (diarization) diarization->finish();
+    } catch (const platform::Error& error) {
+        throw CommandError(std::string("rozpoznawanie rozmówców: ") + error.what());
+    }
+    const double speakerSeconds = identification.seconds();
 
     std::vector<Segment> segments = store->segments(meeting.id);
     const MeetingSpeakers speakers = store->speakers(meeting.id);
@@ -203,7 +216,7 @@ void meeting(Session& session) {
         fmt::format("nagranie {:.1f} s; transkrypcja {:.1f} s (RTF {}, {}); "
                     "rozpoznawanie rozmówców {:.1f} s\n",
                     length, transcriptionSeconds, platform::numbers::fixed(transcriptionSeconds / length, 3),
-                    "bez znaczników słów", speakerSeconds) +
+                    withSpeakers ? "ze znacznikami słów" : "bez znaczników słów", speakerSeconds) +
         statistics(segments, speakers) + (reference ? comparison(segments, speakers, *reference) : ""));
 }
 

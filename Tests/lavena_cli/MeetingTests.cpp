@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+using testing::ContainsRegex;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -36,6 +37,35 @@ TEST(MeetingTests, WithoutSpeakersOneLabelStandsForAll) {
     EXPECT_THAT(result.errors, HasSubstr(", bez znaczników słów); rozpoznawanie rozmówców 0.0 s\n"
                                          "wypowiedzi: 3, ze słowami: 0, rozmówców: 0\n"
                                          "wypowiedzi, w których słowa nie składają się na tekst: 0\n"));
+    EXPECT_THAT(program.leftovers(), IsEmpty());
+}
+
+TEST(MeetingTests, TheOthersAreNumberedSpeakers) {
+    const test::Program program;
+    const auto result = program.run({"meeting", test::meetings + "/meeting1.flac", "--language", "en",
+                                     "--reference", test::meetings + "/meeting1-reference.txt"});
+    EXPECT_EQ(result.exit.code, 0);
+    EXPECT_THAT(result.output, HasSubstr("\n- [00:00:00] Rozmówca 1: The old report is after the interview.\n"
+                                         "- [00:00:04] Rozmówca 2: Is the message ready? "));
+    EXPECT_THAT(result.output, HasSubstr("\n## Rozmówcy\n"));
+    EXPECT_THAT(result.errors, HasSubstr("ze znacznikami słów"));
+    EXPECT_THAT(result.errors, HasSubstr("\nwypowiedzi: 3, ze słowami: 3, rozmówców: 2\n"
+                                         "wypowiedzi, w których słowa nie składają się na tekst: 0\n"
+                                         "plik vs wzorzec: właściwy rozmówca 9"));
+    EXPECT_THAT(result.errors,
+                ContainsRegex("\nsłowa \\(w mowie ze wzorca\\): właściwy rozmówca (9[0-9]|100)\\.[0-9]%, "
+                              "pomylony [0-9]\\.[0-9]%, bez etykiety [0-9]\\.[0-9]% \\([0-9]+ słów\\)\n$"));
+    EXPECT_THAT(program.leftovers(), IsEmpty());
+}
+
+TEST(MeetingTests, AFailureLeavesNoTranscriptBehind) {
+    test::Program program;
+    program.environment["REGISTRY_URL"] = "http://127.0.0.1:1";
+    platform::files::remove(program.home / "data/Lavena/models/diarization");
+    const auto result = program.run({"meeting", test::meetings + "/meeting4.flac"});
+    EXPECT_EQ(result.exit.code, 1);
+    EXPECT_EQ(result.output, "");
+    EXPECT_THAT(result.errors, HasSubstr("lavena-cli: rozpoznawanie rozmówców: "));
     EXPECT_THAT(program.leftovers(), IsEmpty());
 }
 

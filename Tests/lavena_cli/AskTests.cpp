@@ -1,0 +1,96 @@
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "Tests/lavena_cli/Program.h"
+#include "lavena_cli/CommandLine.h"
+
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::MatchesRegex;
+using testing::Not;
+using testing::StartsWith;
+
+namespace {
+
+class AskTests : public testing::Test {
+protected:
+    AskTests() { program.environment["SHELL"] = "/bin/sh"; }
+
+    /// A local AI program that writes down what it is asked, and answers with these lines.
+    void install(const std::string& name, const std::string& answer) const {
+        const platform::Path file = program.home / ".local/bin" / name;
+        platform::files::createFolder(file.parent_path());
+        platform::files::write(file, "#!/bin/sh\necho \"$@\" >" + asked.string() + "\ncat >>" +
+                                         asked.string() + "\ncat <<'END'\n" + answer + "END\n");
+        std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+    }
+    static std::string piece(const std::string& text) {
+        return R"({"type":"stream_event","event":{"type":"content_block_delta","delta":{"type":"text_delta","text":")" +
+               text + "\"}}}\n";
+    }
+
+    test::Program program;
+    const platform::Path database = program.home / "data/Lavena/lavena.sqlite";
+    const platform::Path asked = program.home / "asked";
+};
+
+TEST_F(AskTests, SendsTheChosenMeetingAndPrintsTheAnswer) {
+    {
+        lavena::TranscriptStore store(database);
+        for (const std::string title : {"Pierwsze", "Drugie"}) {
+            const auto meeting = store.createMeeting(title, platform::Date{1e9});
+            store.append({meeting.id, 1, 2, lavena::Speaker::others, "To jest " + title + ".", {}});
+            store.endMeeting(meeting.id, platform::Date{1e9 + 60});
+        }
+    }
+    install("claude", piece("Ala ") + piece("ma kota."));
+    const auto latest = program.run({"ask", "Co nowego?", "--model", "opus"});
+    EXPECT_EQ(latest.exit.code, 0);
+    EXPECT_EQ(latest.output, "Ala ma kota.\n");
+    EXPECT_THAT(latest.errors,
+                MatchesRegex("spotkanie 2 „Drugie”, wypowiedzi: 1, program: /.*/\\.local/bin/claude\n"
+                             "czas odpowiedzi: [0-9]+\\.[0-9] s\n"));
+    EXPECT_THAT(
+        platform::files::read(asked),
+        AllOf(HasSubstr("--model opus"), HasSubstr("Rozmówcy: To jest Drugie."), HasSubstr("Co nowego?")));
+
+    install("codex", R"({"type":"item.completed","item":{"type":"agent_message","text":"Nic."}})"
+                     "\n");
+    const auto first = program.run({"ask", "Co nowego?", "--meeting", "+1", "--engine", "codex"});
+    EXPECT_EQ(first.output, "Nic.\n");
+    EXPECT_THAT(platform::files::read(asked), HasSubstr("To jest Pierwsze."));
+
+    // A misspelt option must not send another meeting than the one that was meant.
+    platform::files::remove(asked);
+    const std::vector<std::string> mistakes[] = {{"--meting", "1"}, {"--meeting"}};
+    for (const auto& options : mistakes) {
+        std::vector<std::string> arguments{"ask", "Co nowego?"};
+        arguments.insert(arguments.end(), options.begin(), options.end());
+        const auto refused = program.run(arguments);
+        EXPECT_EQ(refused.exit.code, 1);
+        EXPECT_THAT(refused.errors, HasSubstr(options[0]));
+        EXPECT_FALSE(platform::files::exists(asked));
+    }
+}
+
+TEST_F(AskTests, SaysWhatIsMissing) {
+    const std::string noQuestion = "podaj pytanie\n\n" + lavena::cli::usage();
+    const auto expect = [&](std::vector<std::string> arguments, const std::string& message) {
+        arguments.insert(arguments.begin(), "ask");
+        const auto result = program.run(arguments);
+        EXPECT_EQ(result.exit.code, 1);
+        EXPECT_EQ(result.output, "");
+        EXPECT_EQ(result.errors, "lavena-cli: " + message + "\n");
+    };
+    expect({}, noQuestion);
+    expect({"--engine", "codex", "q"}, noQuestion);
+    expect({"q", "--engine", "api"}, "nieznany silnik api (claude-code, codex, gemini)");
+    expect({"q", "--engine", "gemini"}, "nie znaleziono programu gemini");
+    install("claude", "");
+    expect({"q"}, "brak spotkań w bazie " + database.string());
+    expect({"q", "--meeting", "5x"}, "nie ma spotkania 5x");
+    expect({"q", "--meeting", "7"}, "nie ma spotkania 7");
+}
+
+} // namespace

@@ -1,0 +1,95 @@
+#include "LavenaCore/Assistant/CLIChat.h"
+#include "LavenaCore/Assistant/CLILocator.h"
+#include "LavenaCore/Assistant/ChatEngine.h"
+#include "LavenaCore/Assistant/ChatSession.h"
+#include "LavenaCore/Assistant/LavenaPrompt.h"
+#include "LavenaCore/Storage/LavenaPaths.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "Platform/System/StandardStreams.h"
+#include "Platform/Text/Numbers.h"
+#include "lavena_cli/CommandLine.h"
+#include "lavena_cli/Commands.h"
+#include "lavena_cli/Session.h"
+#include "lavena_cli/Stopwatch.h"
+
+#include <fmt/format.h>
+
+#include <memory>
+
+namespace lavena::cli {
+
+namespace {
+
+struct Program {
+    ChatEngine engine;
+    platform::Path file;
+};
+
+Program findProgram(const std::string& name) {
+    const auto engine = chatEngineWithRawValue(name);
+    const auto program = engine ? executable(*engine) : std::nullopt;
+    if (!program) throw CommandError("nieznany silnik " + name + " (claude-code, codex, gemini)");
+    const auto file = CLILocator::find(*program, CLILocator::shellPath());
+    if (!file) throw CommandError("nie znaleziono programu " + std::string(*program));
+    return {*engine, *file};
+}
+
+std::unique_ptr<TranscriptStore> openDatabase(const platform::Path& path) {
+    try {
+        return std::make_unique<TranscriptStore>(path);
+    } catch (const platform::Error& error) {
+        throw CommandError(std::string("baza: ") + error.what());
+    }
+}
+
+/// The one with the id as typed, or the latest.
+Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id) {
+    std::optional<Meeting> meeting;
+    try {
+        if (!id) {
+            const auto latest = store.meetings(1);
+            if (!latest.empty()) meeting = latest.front();
+        } else if (const auto number = platform::numbers::parseInteger(*id, true)) {
+            meeting = store.meeting(*number);
+        }
+    } catch (const StoreError&) {
+        // To the user it is as good as not there.
+    }
+    if (!meeting)
+        throw CommandError(id ? "nie ma spotkania " + *id : "brak spotkań w bazie " + store.path().string());
+    return *meeting;
+}
+
+} // namespace
+
+void ask(Session& session) {
+    Arguments& arguments = session.arguments;
+    const auto question = arguments.first();
+    if (!question || question->starts_with("--")) throw CommandError("podaj pytanie\n\n" + usage());
+    const auto engine = arguments.option("--engine").value_or("claude-code");
+    const auto meetingId = arguments.option("--meeting");
+    // A mistyped "--meeting" must not send the latest meeting instead.
+    for (const std::string& word : arguments.words())
+        if (word.starts_with("--")) throw CommandError("nieznana opcja albo brak jej wartości: " + word);
+    const Program program = findProgram(engine);
+    const auto store = openDatabase(LavenaPaths::databasePath());
+    const Meeting meeting = findMeeting(*store, meetingId);
+    const auto segments = store->segments(meeting.id);
+    ChatSession chat(meeting.id);
+    const double elapsed = meeting.endedAt.value_or(platform::Date::now()) - meeting.startedAt;
+    const auto messages = chat.beginTurn(*question, segments, elapsed);
+    platform::streams::writeErrors(fmt::format("spotkanie {} „{}”, wypowiedzi: {}, program: {}\n", meeting.id,
+                                               meeting.title, segments.size(), program.file.string()));
+
+    const Stopwatch stopwatch;
+    bool isStreamed = false;
+    const std::string answer = CLIChat::answer(program.engine, program.file, session.askModel,
+                                               LavenaPrompt::systemPL, messages, [&](std::string_view piece) {
+                                                   isStreamed = true;
+                                                   platform::streams::writeOutput(piece);
+                                               });
+    platform::streams::writeOutput((isStreamed ? "" : answer) + "\n");
+    platform::streams::writeErrors(fmt::format("czas odpowiedzi: {:.1f} s\n", stopwatch.seconds()));
+}
+
+} // namespace lavena::cli

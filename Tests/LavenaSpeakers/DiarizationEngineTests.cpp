@@ -1,0 +1,74 @@
+#include "LavenaSpeakers/DiarizationEngine.h"
+
+#include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "Platform/Tasks/Stream.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+
+using namespace lavena;
+using platform::Stream;
+using platform::Task;
+using testing::ElementsAre;
+
+namespace {
+
+std::shared_ptr<const SpeakerAudioSnapshot> seconds(int length) {
+    SpeakerAudioBuffer buffer(length);
+    buffer.append(std::vector<float>(std::size_t(length) * SpeakerAudioBuffer::sampleRate), 0);
+    return buffer.snapshot();
+}
+
+TEST(DiarizationEngineTests, RunsOnePassAfterTheOtherPastAFailure) {
+    Stream<int> begun;
+    Stream<bool> mayGoOn;
+    std::atomic<int> running = 0;
+    DiarizationEngine engine([&](const auto& audio) {
+        const int length = int(audio->duration());
+        EXPECT_EQ(++running, 1);
+        begun.push(length);
+        mayGoOn.next();
+        --running;
+        if (length == 1) throw platform::Error("first");
+        return std::vector<SpeakerTurn>{{0, audio->duration(), 1}};
+    });
+    using Pass = Task<std::vector<SpeakerTurn>>;
+    std::vector<Pass> passes;
+    for (int length = 1; length <= 3; ++length) {
+        passes.push_back(Pass([&engine, length] { return engine.diarize(seconds(length)); }));
+        if (length == 1)
+            EXPECT_EQ(begun.next(), 1); // the others queue behind it
+        else
+            platform::sleepSeconds(0.02);
+    }
+    // A cancelled caller still gets his turns.
+    passes[1].cancel();
+    mayGoOn.push(true);
+    EXPECT_THROW(passes[0].value(), platform::Error);
+    for (int length = 2; length <= 3; ++length) {
+        EXPECT_EQ(begun.next(), length);
+        mayGoOn.push(true);
+        EXPECT_THAT(passes[std::size_t(length) - 1].value(), ElementsAre(SpeakerTurn{0, double(length), 1}));
+    }
+}
+
+TEST(DiarizationEngineTests, EndsItsPassesWithTheTaskThatMadeIt) {
+    const platform::Cancellation program;
+    std::unique_ptr<DiarizationEngine> engine;
+    Stream<bool> begun;
+    {
+        const platform::CancellationScope scope(program);
+        engine = std::make_unique<DiarizationEngine>([&](const auto&) -> std::vector<SpeakerTurn> {
+            begun.push(true);
+            platform::sleepSeconds(600);
+            return {};
+        });
+    }
+    const Task<> meeting([&] { engine->diarize(seconds(1)); });
+    begun.next();
+    program.cancel();
+    EXPECT_THROW(meeting.value(), platform::CancellationError);
+}
+
+} // namespace

@@ -1,0 +1,129 @@
+#include "LavenaSpeakers/MeetingDiarization.h"
+
+#include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "LavenaSpeakers/DiarizationEngine.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Log.h"
+#include "Platform/Tasks/Stream.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using platform::Stream;
+using platform::Task;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+/// A meeting whose passes find what the test says.
+class MeetingDiarizationTests : public testing::Test {
+protected:
+    /// The timeline's sound now ends there.
+    void hear(double untilSeconds) {
+        const auto end = std::int64_t(untilSeconds * SpeakerAudioBuffer::sampleRate);
+        meeting.audio->append(std::vector<float>{0.1f}, end - 1);
+    }
+    MeetingSpeakers stored() { return store->speakers(meetingId); }
+
+    std::function<std::vector<SpeakerTurn>(double seconds)> find = [](double seconds) {
+        return std::vector<SpeakerTurn>{{0, seconds, 1}};
+    };
+
+    const platform::TemporaryFolder folder;
+    const std::shared_ptr<TranscriptStore> store =
+        std::make_shared<TranscriptStore>(folder / "lavena.sqlite");
+    const std::int64_t meetingId = store->createMeeting("Call", platform::Date::now()).id;
+    MeetingDiarization meeting{
+        std::make_shared<DiarizationEngine>([this](const auto& audio) { return find(audio->duration()); }),
+        store, meetingId};
+};
+
+TEST_F(MeetingDiarizationTests, PassesGetRarerAsTheMeetingGrows) {
+    std::vector<int> passes;
+    for (int seconds = 15; seconds <= 1100; seconds += 15) {
+        hear(seconds);
+        // A failed pass isn't repeated before its time either.
+        find = [&](double) -> std::vector<SpeakerTurn> {
+            if (seconds == 180) throw platform::Error("no network");
+            return {{0, 1, 1}};
+        };
+        const double before = stored().coveredUntil;
+        const bool found = meeting.livePassIfDue();
+        EXPECT_EQ(found, stored().coveredUntil > before);
+        if (found) passes.push_back(seconds);
+    }
+    EXPECT_THAT(passes, ElementsAre(60, 300, 420, 540, 675, 855, 1080));
+}
+
+TEST_F(MeetingDiarizationTests, SpeakersKeepTheirNumbers) {
+    hear(60);
+    find = [](double) { return std::vector<SpeakerTurn>{{0, 20, 1}, {20, 60, 2}}; };
+    EXPECT_TRUE(meeting.livePassIfDue());
+    hear(180);
+    find = [](double) { return std::vector<SpeakerTurn>{{0, 20, 2}, {20, 60, 1}, {100, 170, 1}}; };
+    EXPECT_TRUE(meeting.livePassIfDue());
+    const std::vector<SpeakerTurn> kept{{0, 20, 1}, {20, 60, 2}, {100, 170, 2}};
+    EXPECT_EQ(stored().turns, kept);
+    EXPECT_EQ(stored().coveredUntil, 180);
+
+    // Whoever was found stays when a later pass finds nobody.
+    hear(300);
+    find = [](double) { return std::vector<SpeakerTurn>{}; };
+    EXPECT_FALSE(meeting.livePassIfDue());
+    EXPECT_FALSE(meeting.finish());
+    EXPECT_EQ(stored().turns, kept);
+    EXPECT_EQ(stored().coveredUntil, 180);
+}
+
+TEST_F(MeetingDiarizationTests, TheLastPassHearsEverythingAndLetsTheSoundGo) {
+    hear(10);
+    EXPECT_FALSE(meeting.livePassIfDue());
+    EXPECT_TRUE(meeting.finish());
+    EXPECT_THAT(stored().turns, ElementsAre(SpeakerTurn{0, 10, 1}));
+    EXPECT_EQ(meeting.audio->storedSamples(), 0);
+    hear(600);
+    EXPECT_FALSE(meeting.livePassIfDue());
+}
+
+TEST_F(MeetingDiarizationTests, AFailedLastPassLeavesTheTurnsOfTheOneBefore) {
+    std::vector<std::string> log;
+    const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
+    hear(60);
+    EXPECT_TRUE(meeting.livePassIfDue());
+    hear(70);
+    find = [](double) -> std::vector<SpeakerTurn> { throw platform::Error("out of memory"); };
+    EXPECT_THROW(meeting.finish(), platform::Error);
+    EXPECT_THAT(stored().turns, ElementsAre(SpeakerTurn{0, 60, 1}));
+    EXPECT_EQ(meeting.audio->storedSamples(), 0);
+    EXPECT_THAT(log, ElementsAre(testing::HasSubstr("out of memory")));
+}
+
+TEST_F(MeetingDiarizationTests, TheEndWaitsForARunningPass) {
+    Stream<bool> begun, mayGoOn;
+    find = [&](double seconds) {
+        begun.push(true);
+        mayGoOn.next();
+        return std::vector<SpeakerTurn>{{0, seconds, 1}};
+    };
+    hear(60);
+    const Task<bool> live([&] { return meeting.livePassIfDue(); });
+    begun.next();
+    hear(600);
+    EXPECT_FALSE(meeting.livePassIfDue());
+
+    const Task<bool> cancelled([&] { return meeting.finish(); });
+    cancelled.cancel();
+    EXPECT_THROW(cancelled.value(), platform::CancellationError);
+    EXPECT_EQ(meeting.audio->storedSamples(), 2);
+
+    const Task<bool> end([&] { return meeting.finish(); });
+    mayGoOn.push(true);
+    EXPECT_TRUE(live.value());
+    mayGoOn.push(true);
+    EXPECT_TRUE(end.value());
+    EXPECT_EQ(stored().coveredUntil, 600);
+}
+
+} // namespace

@@ -1,0 +1,59 @@
+#include "LavenaSpeakers/SpeakerDiarizer.h"
+
+#include "LavenaAudio/AudioFileReader.h"
+#include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "Platform/System/Files.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+#include <sstream>
+
+using namespace lavena;
+
+namespace {
+
+const platform::Path voices = platform::Path(LAVENA_RESOURCES) / "voices-mini";
+
+std::vector<SpeakerTurn> readTurns(const platform::Path& file) {
+    std::istringstream text(platform::files::read(file));
+    std::vector<LabelledSegment> segments;
+    for (LabelledSegment segment; text >> segment.start >> segment.end >> segment.label;)
+        segments.push_back(segment);
+    return SpeakerTurns::numbered(segments, 0.05);
+}
+
+std::size_t speakers(const std::vector<SpeakerTurn>& turns) {
+    std::set<int> numbers;
+    for (const SpeakerTurn& turn : turns) numbers.insert(turn.speaker);
+    return numbers.size();
+}
+
+/// A meeting of three people, with the small networks.
+TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
+    const std::vector<float> samples = AudioFileReader::samples(voices / "meetings" / "meeting2.flac");
+    SpeakerDiarizer diarizer({}, {}, voices);
+    diarizer.prepare();
+
+    SpeakerAudioBuffer buffer(60);
+    buffer.append(samples, 0);
+    const auto expected = readTurns(voices / "meetings" / "meeting2-found.txt");
+    for (const auto& found : {diarizer.diarize(samples), diarizer.diarize(buffer.snapshot())}) {
+        ASSERT_EQ(found.size(), expected.size());
+        for (std::size_t i = 0; i < found.size(); ++i) {
+            constexpr double twoFrames = 2 * 10.0 / 589;
+            EXPECT_NEAR(found[i].start, expected[i].start, twoFrames);
+            EXPECT_NEAR(found[i].end, expected[i].end, twoFrames);
+            EXPECT_EQ(found[i].speaker, expected[i].speaker);
+        }
+    }
+
+    SpeakerDiarizer two(2, {}, voices);
+    two.prepare();
+    EXPECT_EQ(speakers(two.diarize(samples)), 2u);
+    SpeakerDiarizer lenient({}, 2.0, voices); // everybody is alike
+    lenient.prepare();
+    EXPECT_EQ(speakers(lenient.diarize(samples)), 1u);
+}
+
+} // namespace

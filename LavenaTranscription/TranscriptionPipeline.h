@@ -29,7 +29,8 @@ class TranscriptStore;
 /// recognised one after the other and stored. Times are seconds from the meeting's start.
 ///
 /// Set the callbacks, then start(), and at the end stop() and drain(): from one thread, and not from a
-/// callback. The callbacks run on the pipeline's own threads, several at once, with no lock held.
+/// callback. The callbacks run on the pipeline's own threads, several at once, with no lock held, and must
+/// not throw.
 class TranscriptionPipeline {
 public:
     /// With `speakerAudio`, what the others say is also kept there, and their words get times.

@@ -148,14 +148,16 @@ RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples, b
     auralex::DecodingOptions options;
     {
         std::lock_guard lock(mutex_);
+        options.language = settings_.language;
+        options.promptTokens = promptTokens_;
         const auto tokenizer = engine->tokenizer();
         if (!promptTokens_ && settings_.vocabularyPrompt && tokenizer) {
-            promptTokens_ = tokenizer->encode(" " + *settings_.vocabularyPrompt);
-            std::erase_if(*promptTokens_,
+            options.promptTokens = tokenizer->encode(" " + *settings_.vocabularyPrompt);
+            std::erase_if(*options.promptTokens,
                           [&](int token) { return token >= tokenizer->specialTokens().specialTokenBegin; });
+            // Not those of a model that the user has just replaced.
+            if (engine == engine_) promptTokens_ = options.promptTokens;
         }
-        options.promptTokens = promptTokens_;
-        options.language = settings_.language;
     }
     options.detectLanguage = !options.language;
     options.skipSpecialTokens = true;

@@ -5,6 +5,8 @@
 #include "LavenaTranscription/SpeechTranscriber.h"
 #include "Platform/System/Files.h"
 
+#include <algorithm>
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>

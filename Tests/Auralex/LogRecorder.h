@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-namespace auralex::tests {
+namespace auralex {
 
 /// Collects everything that the engine logs while it lives.
 class LogRecorder {
@@ -39,4 +39,4 @@ private:
     std::vector<std::string> texts_;
 };
 
-} // namespace auralex::tests
+} // namespace auralex

@@ -22,7 +22,7 @@ TEST(AudioActivityMonitorTests, NamesTheApplicationsOfProcesses) {
     platform::files::createFolder(data / "applications");
     platform::files::write(data.path() / "applications/org.example.Talk.desktop",
                            "[Desktop Entry]\nName=\u200e Talk\u200b \nExec=talk\n");
-    const tests::ScopedEnvironment shared("XDG_DATA_DIRS", data.path().string());
+    const test::ScopedEnvironment shared("XDG_DATA_DIRS", data.path().string());
     test::PrivateSoundServer server;
     EXPECT_THAT(AudioActivityMonitor::snapshot(), IsEmpty());
 

@@ -14,7 +14,7 @@ namespace {
 
 class MCPServerTests : public testing::Test {
 protected:
-    const tests::ScopedTimeZone warsaw{"Europe/Warsaw"};
+    const test::ScopedTimeZone warsaw{"Europe/Warsaw"};
     const platform::TemporaryFolder folder;
     TranscriptStore store{folder / "lavena.sqlite"};
     MCPServer server{store};

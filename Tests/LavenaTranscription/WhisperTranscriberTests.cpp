@@ -85,7 +85,7 @@ TEST_F(WhisperTranscriberTests, KeepsTheModelUntilAnotherIsChosen) {
 
 TEST_F(WhisperTranscriberTests, FetchesAMissingModelAndMendsABrokenOne) {
     test::ModelHub hub;
-    const tests::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
+    const test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
     std::map<std::string, std::string> contents;
     files::walk(speechMini, [&](const Path& path, const files::Info& info) {
         const std::string name = path.lexically_relative(speechMini);
@@ -121,7 +121,7 @@ TEST_F(WhisperTranscriberTests, FetchesAMissingModelAndMendsABrokenOne) {
 
 TEST_F(WhisperTranscriberTests, AFailedDownloadLeavesNothingToWaitFor) {
     test::ModelHub hub;
-    const tests::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
+    const test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
     settings.model = "other";
     WhisperTranscriber transcriber(settings);
     EXPECT_THROW(transcriber.transcribe(std::vector<float>(16'000)), platform::Error);

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-namespace tests {
+namespace test {
 
 /// Sets a variable of the process environment, or removes it, until the object dies.
 class ScopedEnvironment {
@@ -41,4 +41,4 @@ private:
     ScopedEnvironment list_, all_, messages_, base_;
 };
 
-} // namespace tests
+} // namespace test

@@ -9,7 +9,7 @@
 #include <sanitizer/lsan_interface.h>
 #endif
 
-namespace tests {
+namespace test {
 
 PolishLocale::PolishLocale() : localePath_("LOCPATH", folder_.path().string()) {
     const std::string target = (folder_ / "pl_PL.UTF-8").string();
@@ -28,4 +28,4 @@ PolishLocale::PolishLocale() : localePath_("LOCPATH", folder_.path().string()) {
 
 PolishLocale::~PolishLocale() { std::locale::global(previous_); }
 
-} // namespace tests
+} // namespace test

@@ -5,7 +5,7 @@
 
 #include <locale>
 
-namespace tests {
+namespace test {
 
 /// While it lives, the process runs as on a Polish desktop: C and C++ write and read fractions with a comma.
 /// Makes the locale in a folder of its own, so that the machine needs none; throws if that fails.
@@ -21,4 +21,4 @@ private:
     std::locale previous_;
 };
 
-} // namespace tests
+} // namespace test

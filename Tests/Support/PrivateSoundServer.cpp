@@ -51,8 +51,8 @@ void waitUntil(const std::string& event, const std::function<bool()>& hasHappene
 
 struct PrivateSoundServer::State {
     platform::TemporaryFolder folder{"sound"};
-    tests::ScopedEnvironment address{"PULSE_SERVER", "unix:" + (folder / "socket").string()};
-    tests::ScopedEnvironment cookie{"PULSE_COOKIE", (folder / "cookie").string()};
+    ScopedEnvironment address{"PULSE_SERVER", "unix:" + (folder / "socket").string()};
+    ScopedEnvironment cookie{"PULSE_COOKIE", (folder / "cookie").string()};
     std::unique_ptr<ChildProcess> process;
     int names = 0;
 

@@ -194,7 +194,7 @@ TEST_F(AudioFileLoadingTest, AStreamTellsWhatIsWrong) {
     EXPECT_EQ(refusal(120, 2, 480'000, "none.wav"),
               "Audio file not found at path: " + (folder / "none.wav").string());
 
-    const tests::LogRecorder log(tensyl::Logging::LogLevel::error);
+    const LogRecorder log(tensyl::Logging::LogLevel::error);
     platform::files::write(folder / "speech.wav", "no sound");
     EXPECT_THROW(stream(120).next(), platform::AudioError);
     ASSERT_FALSE(log.texts().empty());

@@ -24,7 +24,7 @@ TEST(AudioProcessorTest, CutsWindowsOfOneLength) {
     };
     EXPECT_THAT(*window(0, 2), ElementsAre(1, 2));
     EXPECT_THAT(*window(98, 4), ElementsAre(99, 100, 0, 0));
-    const tests::LogRecorder log;
+    const LogRecorder log;
     EXPECT_EQ(window(100, 4), std::nullopt);
     EXPECT_EQ(window(-1, 4), std::nullopt);
     EXPECT_TRUE(log.has("startIndex is outside the buffer size"));

@@ -15,7 +15,6 @@
 #include <mutex>
 
 using namespace auralex;
-using namespace auralex::test;
 using testing::ElementsAre;
 using State = AudioStreamTranscriber::State;
 
@@ -176,7 +175,7 @@ TEST_F(AudioStreamTranscriberTest, ConfirmsAllButTheNewestSegments) {
 }
 
 TEST_F(AudioStreamTranscriberTest, WaitsForAVoice) {
-    const tests::LogRecorder log;
+    const LogRecorder log;
     AudioStreamTranscriber transcriber = make(threeWords());
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
     recording->speak(3, 0.1f);
@@ -206,7 +205,7 @@ TEST_F(AudioStreamTranscriberTest, EndsADecodingThatRepeatsItself) {
 }
 
 TEST_F(AudioStreamTranscriberTest, SaysWhyItEnds) {
-    const tests::LogRecorder log(tensyl::Logging::LogLevel::error);
+    const LogRecorder log(tensyl::Logging::LogLevel::error);
     recording->isAllowed = false;
     AudioStreamTranscriber transcriber = make(threeWords());
     transcriber.startStreamTranscription();

@@ -154,7 +154,7 @@ TEST_F(LiveRecordingTest, StreamsUntilEitherSideStops) {
 }
 
 TEST_F(LiveRecordingTest, SaysWhenThereIsNothingToRecord) {
-    const tests::LogRecorder log(tensyl::Logging::LogLevel::error);
+    const LogRecorder log(tensyl::Logging::LogLevel::error);
     const AudioProcessor::DeviceId unknown = 12'345;
     processor.startRecordingLive(unknown, {});
     desk->hear(std::vector<float>(1'600, 0.25f));

@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 
 using namespace auralex;
-using namespace auralex::test;
 using platform::MLFeatureValue;
 using platform::MLMultiArray;
 

@@ -65,7 +65,7 @@ TEST(VADAudioChunkerTest, ResultsMoveToWhereTheirChunkStands) {
             "en", TranscriptionTimings());
     };
     const std::vector<float> samples(1);
-    const tests::LogRecorder log;
+    const LogRecorder log;
     const auto moved = AudioChunking::updateSeekOffsetsForResults(
         {{{result()}, nullptr},
          {{}, std::make_exception_ptr(WhisperError(WhisperError::Case::decodingFailed, "No luck"))},

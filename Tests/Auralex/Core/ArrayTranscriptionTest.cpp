@@ -7,7 +7,6 @@
 #include <set>
 
 using namespace auralex;
-using namespace auralex::tests;
 using testing::ElementsAre;
 using testing::IsEmpty;
 

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-namespace auralex::tests {
+namespace auralex {
 
 constexpr std::int64_t second = 16'000;
 /// Stands in the samples where a run is to fail.
@@ -67,4 +67,4 @@ inline std::string errorOf(const std::function<void()>& work) {
     return "no error";
 }
 
-} // namespace auralex::tests
+} // namespace auralex

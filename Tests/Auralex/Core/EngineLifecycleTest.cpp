@@ -14,7 +14,6 @@
 #include <atomic>
 
 using namespace auralex;
-using namespace auralex::tests;
 using tensyl::ModelState;
 using testing::ElementsAre;
 

@@ -8,7 +8,6 @@
 #include <set>
 
 using namespace auralex;
-using namespace auralex::tests;
 using platform::Path;
 using testing::ElementsAre;
 using testing::IsEmpty;

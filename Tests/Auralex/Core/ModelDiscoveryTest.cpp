@@ -8,7 +8,6 @@
 #include <gtest/gtest.h>
 
 using namespace auralex;
-using auralex::tests::LogRecorder;
 using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 
 using namespace auralex;
-using auralex::tests::LogRecorder;
 using platform::Json;
 using testing::ElementsAre;
 using testing::IsEmpty;

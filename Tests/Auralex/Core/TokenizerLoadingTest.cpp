@@ -44,7 +44,7 @@ TEST(TokenizerLoadingTest, SizesTellTheVariant) {
 
 TEST(TokenizerLoadingTest, TheMirrorComesFirstThenTheOtherFoldersThenTheHub) {
     test::ModelHub hub;
-    tests::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
+    test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
     platform::TemporaryFolder temporary;
     const Path base = temporary.path() / "base", other = temporary.path() / "other";
     const Path mirror = base / "models" / "openai/whisper-tiny";

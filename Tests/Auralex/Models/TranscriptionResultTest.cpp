@@ -9,7 +9,6 @@
 #include <cmath>
 
 using namespace auralex;
-using auralex::tests::LogRecorder;
 using platform::Json;
 using platform::JsonError;
 using testing::ElementsAre;

@@ -7,7 +7,7 @@
 #include <memory>
 #include <optional>
 
-namespace auralex::test {
+namespace auralex {
 
 /// What a scripted network answers when it is fed a token at a position.
 struct Step {
@@ -71,4 +71,4 @@ inline AudioEncoderOutputType scriptedWindow() {
     return platform::MLMultiArray({1, 2, 1, scriptedFrames}, platform::MLMultiArrayDataType::float16);
 }
 
-} // namespace auralex::test
+} // namespace auralex

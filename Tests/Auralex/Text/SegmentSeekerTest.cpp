@@ -10,7 +10,6 @@
 #include <cmath>
 
 using namespace auralex;
-using namespace auralex::test;
 using testing::ElementsAre;
 using testing::FloatNear;
 using Tokens = std::vector<int>;

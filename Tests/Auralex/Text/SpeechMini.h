@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-namespace auralex::test {
+namespace auralex {
 
 /// The small demonstration model and its recordings.
 inline const platform::Path speechMini = platform::Path(LAVENA_RESOURCES) / "speech-mini";
@@ -55,4 +55,4 @@ struct SpeechMini {
     }
 };
 
-} // namespace auralex::test
+} // namespace auralex

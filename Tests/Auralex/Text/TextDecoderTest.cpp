@@ -13,7 +13,6 @@
 #include <numeric>
 
 using namespace auralex;
-using namespace auralex::test;
 using testing::Each;
 using testing::ElementsAre;
 using testing::ElementsAreArray;

@@ -14,7 +14,6 @@
 #include <atomic>
 
 using namespace auralex;
-using namespace auralex::test;
 using platform::Json;
 using testing::ElementsAre;
 using testing::FloatNear;

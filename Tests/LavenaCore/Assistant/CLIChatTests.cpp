@@ -26,7 +26,7 @@ protected:
     std::string ask(ChatEngine engine, std::string_view script) {
         heard.clear();
         return CLIChat::answer(
-            engine, tests::program(folder / "program", script), "m", "rules", {question},
+            engine, test::program(folder / "program", script), "m", "rules", {question},
             [&](std::string_view piece) { heard += piece; }, "/usr/bin:/bin");
     }
     std::optional<CLIRunError> failure(ChatEngine engine, std::string_view script) {
@@ -76,7 +76,7 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
 
 TEST_F(CLIChatTests, CancellingEndsASlowProgram) {
     platform::Stream<bool> started;
-    const auto program = tests::program(folder / "program", piece("a") + "exec sleep 1000");
+    const auto program = test::program(folder / "program", piece("a") + "exec sleep 1000");
     const platform::Task<> task([&] {
         CLIChat::answer(
             ChatEngine::claudeCode, program, {}, "", {}, [&](auto) { started.push(true); }, "/usr/bin:/bin");

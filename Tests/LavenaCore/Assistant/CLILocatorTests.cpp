@@ -7,7 +7,7 @@
 
 using namespace lavena;
 using platform::TemporaryFolder;
-using tests::ScopedEnvironment;
+using test::ScopedEnvironment;
 
 namespace {
 
@@ -15,7 +15,7 @@ const std::string usual = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/s
 
 std::string pathOfShell(std::string_view script) {
     const TemporaryFolder folder;
-    const ScopedEnvironment shell("SHELL", tests::program(folder / "shell", script).native());
+    const ScopedEnvironment shell("SHELL", test::program(folder / "shell", script).native());
     return CLILocator::readShellPath();
 }
 
@@ -47,10 +47,10 @@ TEST(CLILocatorTests, FindsTheFirstProgramThatCanRun) {
     platform::files::createFolder(folder / "b");
     platform::files::write(folder / "b/lavena-tool", "no right to run it");
     EXPECT_EQ(CLILocator::find("lavena-tool", path), std::nullopt);
-    const auto atHome = tests::program(folder / "home/.bun/bin/lavena-tool", "");
+    const auto atHome = test::program(folder / "home/.bun/bin/lavena-tool", "");
     EXPECT_EQ(CLILocator::find("lavena-tool", path), atHome);
     EXPECT_EQ(CLILocator::find("lavena-tool", ""), atHome);
-    const auto onPath = tests::program(folder / "c/lavena-tool", "");
+    const auto onPath = test::program(folder / "c/lavena-tool", "");
     EXPECT_EQ(CLILocator::find("lavena-tool", path), onPath);
 }
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-namespace tests {
+namespace test {
 
 /// Writes a shell script that can be started, as a stand-in for an installed program.
 inline platform::Path program(const platform::Path& file, std::string_view script) {
@@ -15,4 +15,4 @@ inline platform::Path program(const platform::Path& file, std::string_view scrip
     return file;
 }
 
-} // namespace tests
+} // namespace test

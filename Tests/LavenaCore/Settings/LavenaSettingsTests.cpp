@@ -11,7 +11,7 @@ using platform::Json;
 
 namespace {
 
-const tests::ScopedTimeZone warsaw("Europe/Warsaw");
+const test::ScopedTimeZone warsaw("Europe/Warsaw");
 
 TEST(LavenaSettingsTests, ReadsWhatIsThereAndKeepsTheRest) {
     LavenaSettings expected;
@@ -84,7 +84,7 @@ TEST(LavenaSettingsTests, DrawsTheIndicatorThatFitsTheIcon) {
 }
 
 TEST(LavenaSettingsTests, FindsTheTranscriptFolder) {
-    const tests::ScopedEnvironment home("HOME", "/home/ania"), configuration("XDG_CONFIG_HOME", "/nowhere");
+    const test::ScopedEnvironment home("HOME", "/home/ania"), configuration("XDG_CONFIG_HOME", "/nowhere");
     LavenaSettings settings;
     EXPECT_EQ(settings.transcriptFolderURL(), "/home/ania/Documents/Lavena");
     settings.transcriptFolder = " \t";

@@ -275,7 +275,7 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
 }
 
 TEST(LavenaPathsTests, FindsTheDatabase) {
-    const tests::ScopedEnvironment home("HOME", "/home/ania"), data("XDG_DATA_HOME", std::nullopt);
+    const test::ScopedEnvironment home("HOME", "/home/ania"), data("XDG_DATA_HOME", std::nullopt);
     EXPECT_EQ(LavenaPaths::databasePath({{"LAVENA_DB", "~/x.db"}}), "/home/ania/x.db");
     EXPECT_EQ(LavenaPaths::databasePath({{"LAVENA_DB", ""}}), "/home/ania/.local/share/Lavena/lavena.sqlite");
 }

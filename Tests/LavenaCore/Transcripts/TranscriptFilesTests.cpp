@@ -10,7 +10,7 @@ using testing::ElementsAre;
 
 namespace {
 
-const tests::ScopedTimeZone warsaw("Europe/Warsaw");
+const test::ScopedTimeZone warsaw("Europe/Warsaw");
 
 Meeting titled(std::string title) { return {1, std::move(title), {1741939507.9}}; }
 
@@ -41,7 +41,7 @@ TEST(TranscriptFilesTests, NamesFilesAfterStartAndTitle) {
     };
     for (const auto& [title, part] : cases)
         EXPECT_EQ(TranscriptFiles::fileName(titled(title)), "2025-03-14 09-05-07" + part + ".md");
-    const tests::ScopedTimeZone utc("UTC");
+    const test::ScopedTimeZone utc("UTC");
     EXPECT_EQ(TranscriptFiles::fileName(titled("")), "2025-03-14 08-05-07.md");
 }
 

@@ -9,7 +9,7 @@ using testing::ElementsAre;
 
 namespace {
 
-const tests::ScopedTimeZone warsaw("Europe/Warsaw");
+const test::ScopedTimeZone warsaw("Europe/Warsaw");
 const Meeting running{1, "T", {1741939507.9}};
 
 TEST(TranscriptFormatterTests, CountsHoursMinutesSeconds) {

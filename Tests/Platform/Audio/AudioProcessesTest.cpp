@@ -41,7 +41,7 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     entry("org.example.Recorder.desktop",
           "Name=Sound Recorder\nExec=env LANGUAGE=pl /usr/bin/recorder --new %U\n");
     entry("org.example.Helper.desktop", "Name=Helper\nNoDisplay=true\nExec=helper\n");
-    const tests::ScopedEnvironment own("XDG_DATA_HOME", "/nowhere"),
+    const test::ScopedEnvironment own("XDG_DATA_HOME", "/nowhere"),
         shared("XDG_DATA_DIRS", "/none:" + data.path().string());
 
     using platform::applicationOfExecutable;

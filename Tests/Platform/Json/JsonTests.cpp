@@ -141,7 +141,7 @@ TEST(JsonTests, Writes) {
 }
 
 TEST(JsonTests, FractionsHaveAPointInEveryLocale) {
-    tests::PolishLocale locale;
+    test::PolishLocale locale;
     EXPECT_EQ(Json::parse("[0.5,1234567]").write(), "[0.5,1234567]");
 }
 

@@ -7,7 +7,7 @@
 #include <limits>
 
 using namespace platform;
-using tests::ScopedTimeZone;
+using test::ScopedTimeZone;
 
 TEST(Calendar, KnowsTheOffsetOfEachPlaceAndSeason) {
     struct {

@@ -9,7 +9,7 @@
 #include <thread>
 
 using namespace platform;
-using tests::ScopedEnvironment;
+using test::ScopedEnvironment;
 
 TEST(Environment, MayChangeWhileOthersRead) {
     std::atomic<bool> done = false;

@@ -9,8 +9,8 @@
 
 using namespace platform;
 using namespace std::string_view_literals;
+using test::ScopedEnvironment;
 using testing::ElementsAre;
-using tests::ScopedEnvironment;
 
 namespace {
 int modeOf(const Path& path) {

@@ -19,7 +19,7 @@ TEST(LanguagesTests, ReadsTheUsersLanguages) {
           Row{"", "", "de_DE@euro", "pl_PL.UTF-8", {"de-DE"}}, Row{"", "C.UTF-8", "de_DE", "pl_PL", {"en"}},
           Row{"pl:en_GB::pl", "", "", "pl_PL.UTF-8", {"pl", "en-GB", "pl-PL"}},
           Row{"pl", "C", "", "pl_PL.UTF-8", {"en"}}, Row{"pl", "", "", "", {"pl"}}}) {
-        tests::ScopedEnvironment list("LANGUAGE", row.list), all("LC_ALL", row.all),
+        test::ScopedEnvironment list("LANGUAGE", row.list), all("LC_ALL", row.all),
             messages("LC_MESSAGES", row.messages), base("LANG", row.base);
         EXPECT_EQ(languages::preferred(), row.expected) << row.list << row.all << row.base;
     }

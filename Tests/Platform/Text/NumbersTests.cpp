@@ -14,7 +14,7 @@ using namespace platform;
 namespace {
 
 TEST(NumbersTests, WritesWithoutTheLocale) {
-    tests::PolishLocale locale;
+    test::PolishLocale locale;
     struct Row {
         double value;
         const char *text, *withPoint;
@@ -47,7 +47,7 @@ TEST(NumbersTests, WritesWithoutTheLocale) {
 }
 
 TEST(NumbersTests, ReadsStrictlyAndWithoutTheLocale) {
-    tests::PolishLocale locale;
+    test::PolishLocale locale;
     for (const char* text : {"", " 1", "1 ", "+1", "1.0", "1e3", "0x10", "--1", "9223372036854775808", "1,5"})
         EXPECT_FALSE(numbers::parseInteger(text)) << text;
     for (const char* text : {"+-1", "+", "++1"}) EXPECT_FALSE(numbers::parseInteger(text, true)) << text;

@@ -126,7 +126,7 @@ TEST(AudioSampleSource, CopiesWhatThereIs) {
 
 TEST(AudioSourceFactory, MapsWhatFitsAndConvertsTheRestWithoutLeftovers) {
     const platform::TemporaryFolder folder, temporary;
-    const tests::ScopedEnvironment variable("TMPDIR", temporary.path().string());
+    const test::ScopedEnvironment variable("TMPDIR", temporary.path().string());
     const auto samples = tone(16000, 1.5);
     files::write(folder / "tone.WAV", AudioWAV::data(samples, 16000, false));
     const auto read = [&](int rate) {

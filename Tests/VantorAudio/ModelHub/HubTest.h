@@ -15,9 +15,9 @@
 class HubTest : public testing::Test {
 protected:
     test::ModelHub server;
-    tests::ScopedEnvironment address{"REGISTRY_URL", server.endpoint()};
-    tests::ScopedEnvironment token{"HF_TOKEN", "secret"};
-    tests::ScopedEnvironment noProxy{"http_proxy", std::nullopt};
+    test::ScopedEnvironment address{"REGISTRY_URL", server.endpoint()};
+    test::ScopedEnvironment token{"HF_TOKEN", "secret"};
+    test::ScopedEnvironment noProxy{"http_proxy", std::nullopt};
     platform::TemporaryFolder root;
 
     /// The transfers of contents so far.

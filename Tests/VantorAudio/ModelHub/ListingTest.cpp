@@ -112,28 +112,28 @@ TEST(ModelRegistry, LongestOverrideWins) {
 }
 
 TEST(ModelRegistry, TakesItsAddressFromTheEnvironment) {
-    const tests::ScopedEnvironment second("MODEL_REGISTRY_URL", "https://b");
+    const test::ScopedEnvironment second("MODEL_REGISTRY_URL", "https://b");
     {
-        const tests::ScopedEnvironment first("REGISTRY_URL", "https://a");
+        const test::ScopedEnvironment first("REGISTRY_URL", "https://a");
         EXPECT_EQ(ModelRegistry::apiModels("o/r", "tree/main"), "https://a/api/models/o/r/tree/main");
     }
     {
-        const tests::ScopedEnvironment empty("REGISTRY_URL", "");
+        const test::ScopedEnvironment empty("REGISTRY_URL", "");
         EXPECT_THROW(ModelRegistry::resolveModel("o/r", "f", "main"), ModelRegistry::InvalidURL);
     }
-    const tests::ScopedEnvironment none("REGISTRY_URL", std::nullopt);
+    const test::ScopedEnvironment none("REGISTRY_URL", std::nullopt);
     EXPECT_EQ(ModelRegistry::resolveModel("o/r", "f", "main"), "https://b/o/r/resolve/main/f");
 }
 
 TEST(ModelRegistry, BrokenProxyAddressesAreLoggedWithoutTheirPassword) {
     std::string lines;
     const platform::LogCapture capture([&](const auto& entry) { lines += entry.message + "\n"; });
-    const tests::ScopedEnvironment https("https_proxy", "http://me:pass@word@proxy"),
+    const test::ScopedEnvironment https("https_proxy", "http://me:pass@word@proxy"),
         http("http_proxy", "http://me:pass@proxy:3128");
     EXPECT_EQ(ModelRegistry::configureProxySettings(),
               (ModelRegistry::ProxySettings{std::nullopt, "http://proxy:3128"}));
     EXPECT_EQ(lines, "Invalid HTTPS proxy URL: http://***@proxy\nConfigured HTTP proxy: proxy:3128\n");
-    const tests::ScopedEnvironment bare("https_proxy", "me:pass@proxy:80");
+    const test::ScopedEnvironment bare("https_proxy", "me:pass@proxy:80");
     lines.clear();
     ModelRegistry::configureProxySettings();
     EXPECT_EQ(lines.find("pass"), lines.npos);

@@ -159,7 +159,7 @@ TEST_F(ModelHubTest, ACallersOwnLoadGetsOneSecondChance) {
 }
 
 TEST_F(ModelHubTest, ClearsItsFolders) {
-    const tests::ScopedEnvironment home("HOME", root.path().string()),
+    const test::ScopedEnvironment home("HOME", root.path().string()),
         data("XDG_DATA_HOME", (root / "data").string());
     const Path own = MLModelConfigurationUtils::defaultModelsDirectory(Repo::diarizer);
     EXPECT_EQ(own, root / "data/VantorAudio/Models/speaker-diarization");
@@ -209,7 +209,7 @@ TEST(ModelNames, VariantsChooseTheFiles) {
     EXPECT_TRUE(buckets.contains("VectorEstimatorVariants/VectorEstimator_v2_L256_q8.mlmodelc"));
     EXPECT_FALSE(buckets.contains("VectorEstimator_v2.mlmodelc"));
     for (const auto& [wish, folder] : std::map<std::string, std::string>{{" ANE\n", "ane"}, {"cpu", "gpu"}}) {
-        const tests::ScopedEnvironment variable("VANTORAUDIO_LUXTTS_VARIANT", wish);
+        const test::ScopedEnvironment variable("VANTORAUDIO_LUXTTS_VARIANT", wish);
         EXPECT_TRUE(getRequiredModelNames(Repo::luxtts).contains(folder + "/FmDecoder.mlmodelc"));
     }
 }

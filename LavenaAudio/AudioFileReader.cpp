@@ -3,6 +3,7 @@
 #include "LavenaAudio/PCMConverter.h"
 #include "Platform/Audio/AVAudioFile.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/Tasks/Cancellation.h"
 
 #include <algorithm>
 #include <cstddef>
@@ -18,6 +19,7 @@ std::vector<float> AudioFileReader::samples(const platform::Path& path) {
     const double promised = double(file.estimatedLength()) * 16'000 / file.processingFormat().sampleRate;
     samples.reserve(std::size_t(std::clamp(promised, 0.0, 3 * 3600 * 16'000.0)));
     for (file.read(buffer); buffer.frameLength() > 0; file.read(buffer)) {
+        platform::checkCancellation();
         const auto converted = converter.convert(buffer);
         samples.insert(samples.end(), converted.begin(), converted.end());
     }

@@ -3,6 +3,7 @@
 #include "LavenaAudio/AudioFileReader.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Tests/Platform/Audio/SoundProbe.h"
 
 #include <gmock/gmock.h>
@@ -57,6 +58,12 @@ TEST(AudioFileReaderTests, ReadsAnyFileWhole) {
     EXPECT_NEAR(double(samples.size()), 34 * 16'000.0, 16'000);
     EXPECT_GT(countAbove(0.005f, samples), 5 * 16'000u);
     EXPECT_THROW(AudioFileReader::samples("/nowhere/call.wav"), platform::AudioError);
+
+    const platform::Cancellation flag;
+    flag.cancel();
+    const platform::CancellationScope scope(flag);
+    EXPECT_THROW(AudioFileReader::samples(resources + "/voices-mini/meetings/meeting1.flac"),
+                 platform::CancellationError);
 }
 
 } // namespace

@@ -1,0 +1,48 @@
+#include "Platform/Tasks/Interruption.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+using namespace platform;
+
+namespace {
+
+void tell(int signal, const Cancellation& flag) {
+    kill(getpid(), signal);
+    while (!flag.isCancelled()) sleepSeconds(0.001);
+}
+
+TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
+    EXPECT_EXIT(
+        {
+            tell(SIGTERM, interruption::flag());
+            interruption::finish();
+            std::exit(0);
+        },
+        testing::KilledBySignal(SIGTERM), "");
+    EXPECT_EXIT(
+        {
+            tell(SIGINT, interruption::flag());
+            kill(getpid(), SIGINT);
+            sleepSeconds(60);
+            std::exit(0);
+        },
+        testing::KilledBySignal(SIGINT), "");
+}
+
+TEST(InterruptionDeathTest, IgnoresWhatTheParentWantsIgnored) {
+    EXPECT_EXIT(
+        {
+            std::signal(SIGHUP, SIG_IGN); // as nohup does
+            const Cancellation flag = interruption::flag();
+            kill(getpid(), SIGHUP);
+            sleepSeconds(0.05);
+            interruption::finish();
+            std::exit(flag.isCancelled());
+        },
+        testing::ExitedWithCode(0), "");
+}
+
+} // namespace

@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <exception>
 #include <memory>
 #include <mutex>
 #include <omp.h>
@@ -20,9 +21,17 @@ struct Job {
     const PartialWork& work;
     const std::int64_t parts;
     std::atomic<std::int64_t> next{0};
+    std::mutex mutex;
+    std::exception_ptr failure; ///< the first
 
     void help() {
-        for (std::int64_t part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) work(part);
+        for (std::int64_t part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) try {
+                work(part);
+            } catch (...) {
+                const std::lock_guard lock(mutex);
+                if (!failure) failure = std::current_exception();
+                next = parts;
+            }
     }
     bool hasParts() const { return next.load(std::memory_order_relaxed) < parts; }
 };
@@ -56,18 +65,22 @@ public:
         isWithinWork = true;
         job.help();
         isWithinWork = false;
-        if (!offer) return;
-        offer->job.store(nullptr);
-        for (int spins = 0; offer->visitors.load() > 0; ++spins) {
+        if (offer) withdraw(*offer);
+        if (job.failure) std::rethrow_exception(job.failure);
+    }
+
+private:
+    void withdraw(Offer& offer) {
+        offer.job.store(nullptr);
+        for (int spins = 0; offer.visitors.load() > 0; ++spins) {
             if (spins < 4000)
                 pause();
             else
                 std::this_thread::yield();
         }
-        offer->isTaken.store(false, std::memory_order_release);
+        offer.isTaken.store(false, std::memory_order_release);
     }
 
-private:
     Offer* publish(Job& job) {
         for (Offer& offer : offers_) {
             if (offer.isTaken.load(std::memory_order_relaxed) ||

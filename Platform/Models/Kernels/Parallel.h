@@ -23,7 +23,7 @@ private:
 /// Calls work(part) once for every part from 0 to `parts`, on the calling thread and whichever threads of the
 /// pool are free, and returns when all are done. One pool with a thread a core serves every prediction of the
 /// process, so parallel predictions don't crowd each other out. Within `work` everything runs on its one
-/// thread. It must not throw.
+/// thread. What it throws reaches the caller.
 void runParts(std::int64_t parts, const PartialWork& work);
 
 /// How many cores the pool uses, the caller's included. To be set while nothing is running.
@@ -53,7 +53,7 @@ private:
 };
 
 /// Calls body(first, last) for parts of 0 to count, on several threads when the whole is worth it: `cost` is
-/// roughly the number of simple operations for one step. `body` must not throw.
+/// roughly the number of simple operations for one step.
 template<typename Body>
 void parallelFor(std::int64_t count, std::int64_t cost, const Body& body) {
     constexpr std::int64_t worthAPart = 32768;

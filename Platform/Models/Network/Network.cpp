@@ -16,6 +16,15 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
+template<typename Action>
+auto withinMemory(const Action& action) {
+    try {
+        return action();
+    } catch (const std::bad_alloc&) {
+        throw MLModelError(Reason::unsupported, "The model needs more memory than there is.");
+    }
+}
+
 /// A function with the plans for the input shapes it was last used with.
 class NetworkBody : public MLModel::Body {
 public:
@@ -46,6 +55,12 @@ public:
 
     MLModel::Features predict(const MLFeatureProvider& given, const MLState* state,
                               const MLPredictionOptions& options) const override {
+        return withinMemory([&] { return run(given, state, options); });
+    }
+
+private:
+    MLModel::Features run(const MLFeatureProvider& given, const MLState* state,
+                          const MLPredictionOptions& options) const {
         const Inputs inputs = inputsFrom(given);
         const std::vector<void*> states = statesFrom(state);
         const std::shared_ptr<PreparedPlan> prepared = planFor(inputs.shapes);
@@ -73,7 +88,6 @@ public:
         return outputs;
     }
 
-private:
     struct Port {
         std::string name;
         const MLFeatureDescription* feature;
@@ -219,11 +233,8 @@ private:
 
 std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& folder,
                                           const MLModelConfiguration& configuration) {
-    try {
-        return std::make_shared<NetworkBody>(LoadedFolder::open(folder), configuration);
-    } catch (const std::bad_alloc&) {
-        throw MLModelError(Reason::unsupported, "The model needs more memory than there is.");
-    }
+    return withinMemory(
+        [&] { return std::make_shared<NetworkBody>(LoadedFolder::open(folder), configuration); });
 }
 
 std::vector<std::string> functionNames(const std::filesystem::path& folder) {

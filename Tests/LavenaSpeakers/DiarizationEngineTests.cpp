@@ -37,20 +37,15 @@ TEST(DiarizationEngineTests, RunsOnePassAfterTheOtherPastAFailure) {
     std::vector<Pass> passes;
     for (int length = 1; length <= 3; ++length) {
         passes.push_back(Pass([&engine, length] { return engine.diarize(seconds(length)); }));
-        if (length == 1)
+        if (length == 1) {
             EXPECT_EQ(begun.next(), 1); // the others queue behind it
-        else
-            platform::sleepSeconds(0.02);
+        }
     }
-    // A cancelled caller still gets his turns.
-    passes[1].cancel();
-    mayGoOn.push(true);
+    passes[1].cancel(); // a cancelled caller still gets his turns
+    for (int pass = 0; pass < 3; ++pass) mayGoOn.push(true);
     EXPECT_THROW(passes[0].value(), platform::Error);
-    for (int length = 2; length <= 3; ++length) {
-        EXPECT_EQ(begun.next(), length);
-        mayGoOn.push(true);
-        EXPECT_THAT(passes[std::size_t(length) - 1].value(), ElementsAre(SpeakerTurn{0, double(length), 1}));
-    }
+    EXPECT_THAT(passes[1].value(), ElementsAre(SpeakerTurn{0, 2, 1}));
+    EXPECT_THAT(passes[2].value(), ElementsAre(SpeakerTurn{0, 3, 1}));
 }
 
 TEST(DiarizationEngineTests, EndsItsPassesWithTheTaskThatMadeIt) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <dnnl.h>
 #include <immintrin.h>
+#include <new>
 #include <utility>
 
 namespace platform::network {
@@ -179,8 +180,10 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
     if (aIsVector && b.isTransposed)
         return dotRows(b.elements, b.rowStep, a.elements, depth, columns, result, 1);
     if (aIsVector) return combineRows(b.elements, b.rowStep, a.elements, depth, columns, result);
-    dnnl_sgemm(a.isTransposed ? 'T' : 'N', b.isTransposed ? 'T' : 'N', rows, columns, depth, 1.0f, a.elements,
-               a.rowStep, b.elements, b.rowStep, 0.0f, result, resultStep);
+    const dnnl_status_t status =
+        dnnl_sgemm(a.isTransposed ? 'T' : 'N', b.isTransposed ? 'T' : 'N', rows, columns, depth, 1.0f,
+                   a.elements, a.rowStep, b.elements, b.rowStep, 0.0f, result, resultStep);
+    if (status != dnnl_success) throw std::bad_alloc(); // the one thing it can lack
 }
 
 void complete(const Finish& finish, float* result, std::int64_t rows, std::int64_t columns,

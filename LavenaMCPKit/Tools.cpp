@@ -151,8 +151,7 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
 }
 
 std::string MCPServer::searchTranscripts(const JSONValue& arguments) {
-    const JSONValue* argument = arguments.find("query");
-    const std::string* query = argument ? argument->stringValue() : nullptr;
+    const std::string* query = arguments.findText("query");
     if (!query || query->empty()) throw ToolError(ToolError::Case::missingArgument, "query");
 
     const auto hits = store_.search(*query, integer(arguments, "meeting_id"), limit(arguments, 50, 200));

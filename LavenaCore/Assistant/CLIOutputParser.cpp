@@ -1,7 +1,6 @@
 #include "LavenaCore/Assistant/CLIOutputParser.h"
 
 #include "LavenaCore/Json/JSONValue.h"
-#include "Platform/Json/Json.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <utility>
@@ -9,15 +8,6 @@
 namespace lavena {
 
 namespace {
-
-/// Null for what is no JSON.
-JSONValue parsed(std::string_view text) {
-    try {
-        return JSONValue::parse(text);
-    } catch (const platform::JsonError&) {
-        return nullptr;
-    }
-}
 
 /// The text under one key of the object that stands under another, if its "type" is the given one.
 const std::string* typedText(const JSONValue* object, std::string_view type, std::string_view key) {
@@ -42,7 +32,7 @@ CLIEvent CLIOutputParser::consume(std::string_view line) {
         raw_.append(line).append("\n");
         return {};
     }
-    const JSONValue event = parsed(line);
+    const JSONValue event = JSONValue::parseOrNull(line);
     const std::string* type = event.findText("type");
     if (!type) return {};
     if (engine_ == ChatEngine::claudeCode) return consumeClaudeCode(event, *type);
@@ -88,7 +78,8 @@ CLIEvent CLIOutputParser::finish() {
     const auto output = platform::text::trimmed(raw_, platform::text::Space::blanksAndBreaks);
     // Notices may stand before the document.
     for (std::size_t start = 0; start < output.size();) {
-        const JSONValue document = output[start] == '{' ? parsed(output.substr(start)) : nullptr;
+        const JSONValue document =
+            output[start] == '{' ? JSONValue::parseOrNull(output.substr(start)) : nullptr;
         if (document.objectValue()) {
             const JSONValue* details = document.find("error");
             if (const std::string* message = details ? details->findText("message") : nullptr)

@@ -2,7 +2,6 @@
 
 #include "LavenaCore/Assistant/ClaudeError.h"
 #include "LavenaCore/Assistant/LineSplitter.h"
-#include "Platform/Json/Json.h"
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Utf8.h"
@@ -21,23 +20,15 @@ std::string withoutKey(std::string_view text, std::string_view apiKey) {
     return key.size() < shortestKey ? std::string(text) : platform::text::replacing(text, key, "…");
 }
 
-std::optional<JSONValue> parsed(std::string_view text) {
-    try {
-        return JSONValue::parse(text);
-    } catch (const platform::JsonError&) {
-        return std::nullopt;
-    }
-}
-
-/// The event in a line of the stream, if it holds one.
-std::optional<JSONValue> eventIn(std::string_view line) {
+/// The event in a line of the stream; null if it holds none.
+JSONValue eventIn(std::string_view line) {
     constexpr std::string_view field = "data:";
-    return line.starts_with(field) ? parsed(line.substr(field.size())) : std::nullopt;
+    return line.starts_with(field) ? JSONValue::parseOrNull(line.substr(field.size())) : nullptr;
 }
 
 ClaudeError failure(int status, std::string_view body, std::string_view apiKey) {
-    const auto json = parsed(body);
-    const JSONValue* error = json ? json->find("error") : nullptr;
+    const JSONValue json = JSONValue::parseOrNull(body);
+    const JSONValue* error = json.find("error");
     const std::string* type = error ? error->findText("type") : nullptr;
     const std::string* message = error ? error->findText("message") : nullptr;
     return ClaudeError::http(status, type ? std::optional(*type) : std::nullopt,
@@ -48,11 +39,9 @@ StreamAccumulator sendOnce(const platform::HttpRequest& request, std::string_vie
                            const ClaudeClient::TextReceiver& onText) {
     StreamAccumulator answer;
     LineSplitter lines("\r\n", [&](std::string_view line) {
-        const auto event = eventIn(line);
-        if (!event) return;
         std::optional<std::string> piece;
         try {
-            piece = answer.apply(*event);
+            piece = answer.apply(eventIn(line));
         } catch (const ClaudeError& error) {
             // Text that the user has seen must not come a second time.
             if (!answer.content().empty())
@@ -64,18 +53,22 @@ StreamAccumulator sendOnce(const platform::HttpRequest& request, std::string_vie
 
     int status = 0;
     std::string errorBody;
-    const platform::HttpClient::Receiver receiver{.onResponse =
-                                                      [&](const platform::HttpResponse& response) {
-                                                          status = response.status;
-                                                          return true;
-                                                      },
-                                                  .onData =
-                                                      [&](std::string_view bytes) {
-                                                          status == 200 ? lines.append(bytes)
-                                                                        : void(errorBody += bytes);
-                                                          return true;
-                                                      }};
-    platform::HttpClient::shared().stream(request, receiver);
+    platform::HttpClient::Receiver receiver;
+    receiver.onResponse = [&](const platform::HttpResponse& response) {
+        status = response.status;
+        return true;
+    };
+    receiver.onData = [&](std::string_view bytes) {
+        status == 200 ? lines.append(bytes) : void(errorBody += bytes);
+        return true;
+    };
+    try {
+        platform::HttpClient::shared().stream(request, receiver);
+    } catch (const platform::HttpError& error) {
+        if (status == 0 && error.kind == platform::HttpError::Case::badAnswer)
+            throw ClaudeError::invalidResponse("no HTTP response");
+        throw;
+    }
     if (status != 200) throw failure(status, errorBody, apiKey);
     lines.flush();
 

@@ -18,7 +18,7 @@ struct ClaudeConfig {
     int maxTokens = 16000;
     std::string apiVersion = "2026-10-21";
     bool serverFallbacks = true; ///< the service may answer with another model
-    std::string endpoint = "https://api.anthropic.com/v1/messages";
+    std::string endpoint = "https://api.anthropic.com/v1/messages"; ///< another one in tests only
 
     bool operator==(const ClaudeConfig&) const = default;
 };

@@ -89,6 +89,14 @@ JSONValue JSONValue::parse(std::string_view text) {
     return fromJson(platform::Json::parse(text, platform::Json::RepeatedKeys::allowed));
 }
 
+JSONValue JSONValue::parseOrNull(std::string_view text) {
+    try {
+        return parse(text);
+    } catch (const platform::JsonError&) {
+        return nullptr;
+    }
+}
+
 std::string JSONValue::serializedString() const {
     try {
         return toJson(*this).write();

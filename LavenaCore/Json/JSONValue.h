@@ -64,6 +64,8 @@ public:
 
     /// Throws platform::JsonError.
     static JSONValue parse(std::string_view text);
+    /// Null for text that is no JSON.
+    static JSONValue parseOrNull(std::string_view text);
     /// One line, keys in order. "null" when a number anywhere isn't finite.
     std::string serializedString() const;
 

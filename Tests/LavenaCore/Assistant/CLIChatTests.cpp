@@ -1,8 +1,10 @@
 #include "LavenaCore/Assistant/CLIChat.h"
 
 #include "LavenaCore/Assistant/CLIRunError.h"
+#include "LavenaCore/Assistant/LavenaPrompt.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
+#include "Platform/Text/Characters.h"
 #include "Tests/LavenaCore/Assistant/Program.h"
 
 #include <gmock/gmock.h>
@@ -84,6 +86,11 @@ TEST_F(CLIChatTests, CancellingEndsASlowProgram) {
     started.next();
     task.cancel();
     EXPECT_THROW(task.value(), platform::CancellationError);
+}
+
+TEST(CLIPromptTests, TheRulesAreWhole) {
+    EXPECT_EQ(platform::text::characterCount(LavenaPrompt::systemPL), 1050u);
+    EXPECT_EQ(LavenaPrompt::systemPL.size(), 1111u);
 }
 
 TEST(CLIPromptTests, RendersTheConversation) {

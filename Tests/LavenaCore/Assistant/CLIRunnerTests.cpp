@@ -64,16 +64,17 @@ TEST_F(CLIRunnerTests, ReportsHowTheProgramFailed) {
 }
 
 TEST_F(CLIRunnerTests, CancellingEndsTheProgram) {
-    platform::Stream<std::string> lines;
+    const platform::TemporaryFolder notes;
+    const std::string script = "trap 'touch " + (notes / "asked").native() +
+                               "; exit 0' TERM; echo ready; while :; do sleep 0.01; done";
+    platform::Stream<bool> ready;
     const platform::Task<> task([&] {
-        CLIRunner::run("/bin/sh",
-                       {"-c", "trap 'echo asked; exit 0' TERM; echo ready; while :; do sleep 0.01; done"}, "",
-                       "/usr/bin:/bin", [&](std::string_view line) { lines.push(std::string(line)); });
+        CLIRunner::run("/bin/sh", {"-c", script}, "", "/usr/bin:/bin", [&](auto) { ready.push(true); });
     });
-    EXPECT_EQ(lines.next(), "ready");
+    ready.next();
     task.cancel();
     EXPECT_THROW(task.value(), platform::CancellationError);
-    EXPECT_EQ(lines.next(), "asked");
+    EXPECT_TRUE(platform::files::exists(notes / "asked"));
 
     const platform::Task<> late([&] {
         platform::Cancellation::current().cancel();

@@ -8,6 +8,9 @@
 #include "Tests/Support/HttpServer.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 using namespace lavena;
 using testing::HasSubstr;
@@ -137,6 +140,27 @@ TEST_F(ClaudeClientTests, ReportsWhatWillNotPass) {
 
     server.on("/v1/messages", {.body = begin + text + end, .cutAfter = begin.size() + text.size()});
     EXPECT_THROW(send(), platform::HttpError);
+}
+
+TEST_F(ClaudeClientTests, WhatSpeaksNoHttpIsReportedAsSuch) {
+    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(::bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    ASSERT_EQ(::listen(listener, 1), 0);
+    ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    const platform::Task<> service([listener] {
+        const int peer = ::accept(listener, nullptr, nullptr);
+        EXPECT_EQ(::send(peer, "SSH-2.0-x\r\n", 11, MSG_NOSIGNAL), 11);
+        char request[4096]; // closing with unread bytes would lose the answer
+        while (::recv(peer, request, sizeof request, 0) > 0) {
+        }
+        ::close(peer);
+    });
+    client.config.endpoint = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    EXPECT_EQ(failure(), ClaudeError::invalidResponse("no HTTP response"));
+    service.wait();
+    ::close(listener);
 }
 
 TEST_F(ClaudeClientTests, ARefusalIsAnAnswerWithoutText) {

@@ -73,8 +73,8 @@ void Database::executeWhenFree(const char* sql) {
     }
 }
 
-void Database::transaction(const std::function<void()>& body) {
-    execute("BEGIN IMMEDIATE");
+void Database::run(const char* begin, const std::function<void()>& body) {
+    execute(begin);
     try {
         body();
         execute("COMMIT");

@@ -32,10 +32,13 @@ public:
     std::int64_t lastInsertedId() const;
 
     /// All that `body` writes, or nothing.
-    void transaction(const std::function<void()>& body);
+    void transaction(const std::function<void()>& body) { run("BEGIN IMMEDIATE", body); }
+    /// What `body` reads is of one moment, whatever other programs write meanwhile.
+    void snapshot(const std::function<void()>& body) { run("BEGIN", body); }
 
 private:
     friend class Statement;
+    void run(const char* begin, const std::function<void()>& body);
     [[noreturn]] void fail() const;
 
     struct Close {

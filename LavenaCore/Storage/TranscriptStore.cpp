@@ -334,27 +334,29 @@ std::map<int, std::string> TranscriptStore::speakerNames(std::int64_t meetingId)
 
 MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId) {
     const auto held = lock();
-    std::vector<SpeakerTurn> turns;
-    Statement turnRows(*database_,
-                       "SELECT start, end, speaker FROM speaker_turns WHERE meeting_id = ? ORDER BY start",
-                       {meetingId});
-    while (turnRows.step())
-        turns.push_back({turnRows.real(0), turnRows.real(1), static_cast<int>(turnRows.integer(2))});
+    MeetingSpeakers speakers;
+    database_->snapshot([&] {
+        Statement turns(*database_,
+                        "SELECT start, end, speaker FROM speaker_turns WHERE meeting_id = ? ORDER BY start",
+                        {meetingId});
+        while (turns.step())
+            speakers.turns.push_back({turns.real(0), turns.real(1), static_cast<int>(turns.integer(2))});
 
-    Statement coverage(*database_, "SELECT covered_until FROM diarizations WHERE meeting_id = ?",
-                       {meetingId});
-    const double coveredUntil = coverage.step() ? coverage.real(0) : 0;
+        Statement coverage(*database_, "SELECT covered_until FROM diarizations WHERE meeting_id = ?",
+                           {meetingId});
+        if (coverage.step()) speakers.coveredUntil = coverage.real(0);
 
-    std::unordered_map<std::int64_t, std::vector<TimedWord>> words;
-    Statement wordRows(
-        *database_,
-        "SELECT w.segment_id, w.words FROM segment_words w JOIN segments s ON s.id = w.segment_id "
-        "WHERE s.meeting_id = ?",
-        {meetingId});
-    while (wordRows.step())
-        if (auto list = decoded(wordRows.text(1))) words[wordRows.integer(0)] = std::move(*list);
+        Statement words(
+            *database_,
+            "SELECT w.segment_id, w.words FROM segment_words w JOIN segments s ON s.id = w.segment_id "
+            "WHERE s.meeting_id = ?",
+            {meetingId});
+        while (words.step())
+            if (auto list = decoded(words.text(1))) speakers.words[words.integer(0)] = std::move(*list);
 
-    return {std::move(turns), coveredUntil, std::move(words), readNames(*database_, meetingId)};
+        speakers.names = readNames(*database_, meetingId);
+    });
+    return speakers;
 }
 
 MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId) {

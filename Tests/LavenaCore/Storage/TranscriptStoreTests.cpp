@@ -8,6 +8,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cmath>
 #include <thread>
 
@@ -272,6 +273,24 @@ TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
     other.execute("COMMIT");
     store.append(said(1, 0, 1, "now"));
     EXPECT_EQ(store.segmentCount(1), 6);
+}
+
+TEST_F(TranscriptStoreTests, ReadsTheSpeakersOfOneMoment) {
+    TranscriptStore store(path);
+    store.createMeeting("A", {1});
+    std::atomic<bool> isOver = false;
+    std::thread writer([&] {
+        for (double end = 1; !isOver; ++end) store.replaceSpeakerTurns(1, {{0, end, 1}}, end, false);
+    });
+    TranscriptStore other(path, true);
+    int mixed = 0;
+    for (int count = 0; count < 5'000; ++count) {
+        const MeetingSpeakers speakers = other.readSpeakers(1);
+        if (speakers.isIdentified() && speakers.turns[0].end != speakers.coveredUntil) ++mixed;
+    }
+    isOver = true;
+    writer.join();
+    EXPECT_EQ(mixed, 0) << "turns of one pass, coverage of the next";
 }
 
 TEST(LavenaPathsTests, FindsTheDatabase) {

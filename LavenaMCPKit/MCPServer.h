@@ -28,7 +28,7 @@ public:
     /// The utterances of one get_transcript answer may have so many characters.
     std::int64_t maxResultCharacters = 120000;
 
-    /// Nothing where the client expects no answer.
+    /// Nothing where the client expects no answer. A line above a megabyte counts as no JSON.
     std::optional<std::string> handleLine(std::string_view line);
     std::optional<JSONValue> handleMessage(const JSONValue& message);
 

@@ -85,17 +85,16 @@ TEST(ProgramTests, SurvivesHostileLines) {
         R"({"id":1e999,"method":"ping"})",
         std::string("{\0}", 3),
         "\"" + large,
+        R"({"id":1,"method":"ping","params":")" + large + "\"}", // no request is that long
     };
     for (const std::string& line : refused)
         EXPECT_THAT(client.ask(line), HasSubstr("\"Parse error\"")) << line.substr(0, 40);
     EXPECT_EQ(client.ask(R"({"id":-1e300,"method":"ping"})"),
               R"({"id":-1e+300,"jsonrpc":"2.0","result":{}})");
-    EXPECT_EQ(client.ask(R"({"id":2,"method":"ping","params":")" + large + "\"}"),
-              R"({"id":2,"jsonrpc":"2.0","result":{}})");
     EXPECT_THAT(
         client.ask(
             R"({"id":3,"method":"tools/call","params":{"name":"search_transcripts","arguments":{"query":")" +
-            large + "\"}}}"),
+            std::string(1'000'000, 'x') + "\"}}}"),
         StartsWith("{\"id\":3,"));
     EXPECT_EQ(client.end(), 0);
 }

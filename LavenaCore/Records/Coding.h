@@ -2,7 +2,10 @@
 
 #include "LavenaCore/Records/Meeting.h"
 #include "LavenaCore/Records/Segment.h"
-#include "Platform/Json/Json.h"
+
+namespace platform {
+class Json;
+}
 
 /// The records as JSON objects. Reading throws platform::JsonError; unknown keys are ignored.
 namespace lavena {

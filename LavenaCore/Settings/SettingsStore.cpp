@@ -3,23 +3,11 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 
-#include <optional>
 #include <string>
 
 namespace lavena {
 
 namespace {
-
-/// The defaults when there is no file; nothing when there is one that can't be used.
-std::optional<LavenaSettings> read(const platform::Path& url) {
-    try {
-        const auto text = platform::files::readIfPresent(url);
-        if (!text) return LavenaSettings();
-        return LavenaSettings::fromJson(platform::Json::parse(*text, platform::Json::RepeatedKeys::allowed));
-    } catch (const platform::Error&) {
-        return std::nullopt;
-    }
-}
 
 /// Moves the file to "settings-unreadable.json", or a number behind it where that is taken.
 void keep(const platform::Path& url) {
@@ -45,15 +33,21 @@ platform::Path SettingsStore::defaultURL(const platform::Path& databasePath) {
 
 LavenaSettings SettingsStore::load() {
     const std::lock_guard lock(mutex_);
-    auto settings = read(url_);
-    isLost_ = !settings;
-    return settings ? std::move(*settings) : LavenaSettings();
+    isLost_ = false;
+    try {
+        if (const auto text = platform::files::readIfPresent(url_))
+            return LavenaSettings::fromJson(
+                platform::Json::parse(*text, platform::Json::RepeatedKeys::allowed));
+    } catch (const platform::Error&) {
+        isLost_ = true; // the next `save` keeps the file
+    }
+    return {};
 }
 
 void SettingsStore::save(const LavenaSettings& settings) {
     const std::lock_guard lock(mutex_);
     if (url_.has_parent_path()) platform::files::createFolder(url_.parent_path());
-    if ((isLost_ || !read(url_)) && platform::files::exists(url_)) keep(url_);
+    if (isLost_ && platform::files::exists(url_)) keep(url_);
     isLost_ = false;
     platform::files::write(
         url_, settings.toJson().write({.pretty = true, .sortedKeys = true, .escapeSlashes = true}));

@@ -17,8 +17,8 @@ public:
 
     /// The defaults when the file is missing or can't be used. Never throws.
     LavenaSettings load();
-    /// Replaces the file in one step. A file that can't be used is kept beside it under another name. Throws
-    /// platform::FileError.
+    /// Replaces the file in one step. One that the last `load` could not use is kept beside it under another
+    /// name. Throws platform::FileError.
     void save(const LavenaSettings& settings);
 
 private:

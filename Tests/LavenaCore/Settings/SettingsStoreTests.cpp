@@ -50,8 +50,9 @@ TEST(SettingsStoreTests, KeepsAFileItCannotUse) {
     EXPECT_THAT(names(folder.path()), testing::ElementsAre("settings-unreadable.json", "settings.json"));
     EXPECT_EQ(files::read(folder / "settings-unreadable.json"), broken);
 
-    // A second one takes no earlier one's place, and counts though nobody loaded it.
+    // A second one takes no earlier one's place.
     files::write(store.url(), "");
+    store.load();
     store.save({});
     EXPECT_EQ(files::read(folder / "settings-unreadable-2.json"), "");
     EXPECT_EQ(files::read(folder / "settings-unreadable.json"), broken);

@@ -1,5 +1,6 @@
 #include "LavenaCore/Speakers/DiarizationScore.h"
 
+#include "LavenaCore/Speakers/Spans.h"
 #include "Platform/Text/Numbers.h"
 
 #include <algorithm>
@@ -68,19 +69,6 @@ DiarizationScore::Assignment largestFirst(const std::vector<std::vector<std::int
     return result;
 }
 
-/// The distinct values of a member, in order.
-template<class Spans, class Value>
-std::vector<Value> distinct(const Spans& spans, Value Spans::value_type::*member) {
-    std::set<Value> values;
-    for (const auto& span : spans) values.insert(span.*member);
-    return {values.begin(), values.end()};
-}
-
-template<class Value>
-std::size_t indexOf(const Value& value, const std::vector<Value>& sorted) {
-    return static_cast<std::size_t>(std::lower_bound(sorted.begin(), sorted.end(), value) - sorted.begin());
-}
-
 /// A stretch of frames in which one row or column talks.
 struct Stretch {
     std::int64_t first, end;
@@ -107,8 +95,8 @@ DiarizationScore::bestAssignment(const std::vector<std::vector<std::int64_t>>& m
 
 DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& reference,
                                            const std::vector<SpeakerTurn>& hypothesis, double step) {
-    const auto labels = distinct(reference, &LabelledSegment::label);
-    const auto numbers = distinct(hypothesis, &SpeakerTurn::speaker);
+    const auto labels = Spans::distinct(reference, &LabelledSegment::label);
+    const auto numbers = Spans::distinct(hypothesis, &SpeakerTurn::speaker);
     double end = 0;
     for (const LabelledSegment& segment : reference) end = std::max(end, segment.end);
     for (const SpeakerTurn& turn : hypothesis) end = std::max(end, turn.end);
@@ -124,9 +112,10 @@ DiarizationScore DiarizationScore::compute(const std::vector<LabelledSegment>& r
     };
     std::vector<Stretch> wanted, found;
     for (const LabelledSegment& segment : reference)
-        wanted.push_back({frameAt(segment.start), frameAt(segment.end), indexOf(segment.label, labels)});
+        wanted.push_back(
+            {frameAt(segment.start), frameAt(segment.end), Spans::indexOf(segment.label, labels)});
     for (const SpeakerTurn& turn : hypothesis)
-        found.push_back({frameAt(turn.start), frameAt(turn.end), indexOf(turn.speaker, numbers)});
+        found.push_back({frameAt(turn.start), frameAt(turn.end), Spans::indexOf(turn.speaker, numbers)});
 
     // Who talks changes only where a stretch begins or ends, so the frames between are counted at once.
     std::set<std::int64_t> changes;

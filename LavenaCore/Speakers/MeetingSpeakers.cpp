@@ -1,5 +1,6 @@
 #include "LavenaCore/Speakers/MeetingSpeakers.h"
 
+#include "LavenaCore/Speakers/Spans.h"
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/WhiteSpace.h"
 
@@ -37,8 +38,7 @@ MeetingSpeakers::MeetingSpeakers(std::vector<SpeakerTurn> givenTurns, double giv
       coveredUntil(givenCoveredUntil),
       words(std::move(givenWords)),
       names(std::move(givenNames)) {
-    std::stable_sort(turns.begin(), turns.end(),
-                     [](const auto& a, const auto& b) { return a.start < b.start; });
+    Spans::sortByStart(turns);
 }
 
 std::optional<int> MeetingSpeakers::speaker(double from, double to) const {

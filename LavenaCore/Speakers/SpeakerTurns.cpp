@@ -1,41 +1,20 @@
 #include "LavenaCore/Speakers/SpeakerTurns.h"
 
 #include "LavenaCore/Speakers/DiarizationScore.h"
+#include "LavenaCore/Speakers/Spans.h"
 #include "Platform/Text/Numbers.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <set>
 
 namespace lavena::SpeakerTurns {
-
-namespace {
-
-template<class Spans>
-void sortByStart(Spans& spans) {
-    std::stable_sort(spans.begin(), spans.end(),
-                     [](const auto& a, const auto& b) { return a.start < b.start; });
-}
-
-std::vector<int> speakersOf(const std::vector<SpeakerTurn>& turns) {
-    std::set<int> speakers;
-    for (const SpeakerTurn& turn : turns) speakers.insert(turn.speaker);
-    return {speakers.begin(), speakers.end()};
-}
-
-std::size_t indexOf(int speaker, const std::vector<int>& speakers) {
-    return static_cast<std::size_t>(std::lower_bound(speakers.begin(), speakers.end(), speaker) -
-                                    speakers.begin());
-}
-
-} // namespace
 
 std::vector<SpeakerTurn> numbered(const std::vector<LabelledSegment>& segments, double mergeGap) {
     std::vector<LabelledSegment> sorted;
     for (const LabelledSegment& segment : segments)
         if (segment.start < segment.end) sorted.push_back(segment);
-    sortByStart(sorted);
+    Spans::sortByStart(sorted);
 
     std::map<std::string_view, int> numbers;
     std::vector<SpeakerTurn> turns;
@@ -68,7 +47,8 @@ std::optional<int> longest(const std::map<int, double>& seconds) {
 std::vector<SpeakerTurn> relabel(const std::vector<SpeakerTurn>& turns,
                                  const std::vector<SpeakerTurn>& toMatch) {
     if (turns.empty() || toMatch.empty()) return turns;
-    const std::vector<int> previous = speakersOf(toMatch), found = speakersOf(turns);
+    const auto previous = Spans::distinct(toMatch, &SpeakerTurn::speaker),
+               found = Spans::distinct(turns, &SpeakerTurn::speaker);
 
     std::vector<std::vector<std::int64_t>> hundredths(previous.size(),
                                                       std::vector<std::int64_t>(found.size()));
@@ -76,7 +56,7 @@ std::vector<SpeakerTurn> relabel(const std::vector<SpeakerTurn>& turns,
         for (const SpeakerTurn& turn : turns)
             if (turn.start < before.end && before.start < turn.end) {
                 const double overlap = std::min(before.end, turn.end) - std::max(before.start, turn.start);
-                hundredths[indexOf(before.speaker, previous)][indexOf(turn.speaker, found)] +=
+                hundredths[Spans::indexOf(before.speaker, previous)][Spans::indexOf(turn.speaker, found)] +=
                     platform::numbers::truncated(std::round(overlap * 100)).value_or(0);
             }
 
@@ -84,7 +64,7 @@ std::vector<SpeakerTurn> relabel(const std::vector<SpeakerTurn>& turns,
     for (const auto& [row, column] : DiarizationScore::bestAssignment(hundredths).pairs)
         numbers[found[column]] = previous[row];
     std::vector<SpeakerTurn> sorted = turns;
-    sortByStart(sorted);
+    Spans::sortByStart(sorted);
     int next = previous.back() + 1;
     for (const SpeakerTurn& turn : sorted)
         if (numbers.try_emplace(turn.speaker, next).second) ++next;

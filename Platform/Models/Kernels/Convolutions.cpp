@@ -3,6 +3,7 @@
 #include "Platform/Models/Kernels/Kernels.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Kernels/Weights.h"
+#include "Platform/Models/Kernels/Winograd.h"
 
 #include <algorithm>
 #include <array>
@@ -234,6 +235,32 @@ Kernel prepareConv(Call& call) {
                                  result, geometry.outputChannels, size, size);
                     }
                 });
+        };
+        return kernel;
+    }
+    const Winograd winograd{geometry.inputChannels, geometry.outputChannels, geometry.input[1],
+                            geometry.input[2],      geometry.output[1],      geometry.output[2],
+                            geometry.padBefore[1],  geometry.padBefore[2]};
+    if (geometry.kernel == Spatial{1, 3, 3} && geometry.stride == Spatial{1, 1, 1} &&
+        geometry.dilation == Spatial{1, 1, 1} && geometry.input[0] == 1 && geometry.output[0] == 1 &&
+        geometry.groups == 1 && winograd.isWorthIt() && call.isKnown("weight")) {
+        const auto weights = std::static_pointer_cast<const std::vector<float>>(
+            call.derived("weight", "winograd", [&](const Tensor& tensor) {
+                return std::make_shared<const std::vector<float>>(winograd.transformed(tensor.reals()));
+            }));
+        kernel.run = [=](const Run& run) {
+            runParts(geometry.batch * winograd.parts(), PartialWork([&](std::int64_t number) {
+                         const std::int64_t item = number / winograd.parts(),
+                                            start = item * geometry.outputChannels * size;
+                         winograd.convolve(number % winograd.parts(),
+                                           run.in<float>(convolution.x) +
+                                               item * geometry.inputChannels * geometry.inputSize(),
+                                           weights->data(),
+                                           {.rowBias = finishing.biasFor(run),
+                                            .activation = finishing.activation,
+                                            .addend = finishing.addendFor(run, start)},
+                                           run.out<float>() + start);
+                     }));
         };
         return kernel;
     }

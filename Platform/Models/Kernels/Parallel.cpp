@@ -72,11 +72,12 @@ public:
 private:
     void withdraw(Offer& offer) {
         offer.job.store(nullptr);
-        for (int spins = 0; offer.visitors.load() > 0; ++spins) {
+        int spins = 0;
+        for (int visitors; (visitors = offer.visitors.load()) > 0; ++spins) {
             if (spins < 4000)
                 pause();
             else
-                std::this_thread::yield();
+                offer.visitors.wait(visitors); // a helper lost its core to another program
         }
         offer.isTaken.store(false, std::memory_order_release);
     }
@@ -131,7 +132,7 @@ private:
                 job->help();
                 hasHelped = true;
             }
-            offer.visitors.fetch_sub(1);
+            if (offer.visitors.fetch_sub(1) == 1 && !offer.job.load()) offer.visitors.notify_all();
         }
         return hasHelped;
     }
@@ -169,9 +170,12 @@ int coresInUse() { return pool()->cores(); }
 void useCores(int count) { pool() = std::make_unique<Pool>(std::max(count, 1)); }
 
 float* ThreadMemory::floats(std::int64_t count) {
-    if (memory_.size() < static_cast<std::size_t>(count))
-        memory_ = std::vector<float>(static_cast<std::size_t>(count));
-    return memory_.data();
+    constexpr std::size_t alignment = 64;
+    const std::size_t bytes = static_cast<std::size_t>(count) * sizeof(float);
+    if (memory_.size() < bytes + alignment) memory_ = std::vector<std::byte>(bytes + alignment);
+    void* aligned = memory_.data();
+    std::size_t space = memory_.size();
+    return static_cast<float*>(std::align(alignment, bytes, aligned, space));
 }
 
 SingleThreaded::SingleThreaded() : before_(omp_get_max_threads()) { omp_set_num_threads(1); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -43,13 +44,13 @@ private:
     int before_;
 };
 
-/// Memory that a thread keeps for its own use, from one operation to the next.
+/// Memory that a thread keeps for its own use, from one operation to the next. Aligned to 64 bytes.
 class ThreadMemory {
 public:
     float* floats(std::int64_t count);
 
 private:
-    std::vector<float> memory_;
+    std::vector<std::byte> memory_;
 };
 
 /// Calls body(first, last) for parts of 0 to count, on several threads when the whole is worth it: `cost` is

@@ -686,3 +686,41 @@ TEST(Operations, LargeTensors) {
         EXPECT_LT(worst, 2e-5) << operation;
     }
 }
+
+// With constant weights a convolution over 3 × 3 elements takes another way than with given ones.
+TEST(Operations, ConvolutionsOfManyChannels) {
+    constexpr int batch = 2, inputs = 17, outputs = 20, height = 13, width = 70;
+    const auto waves = [](int count, float speed) {
+        std::vector<float> elements(std::size_t(count), 0);
+        for (std::size_t i = 0; i < elements.size(); ++i) elements[i] = std::sin(float(i) * speed);
+        return elements;
+    };
+    const Tensor weight{
+        "w", "fp32", "[20, 17, 3, 3]", {outputs, inputs, 3, 3}, waves(outputs * inputs * 9, 1.7f)};
+    const auto run = [&](bool isConstant) {
+        const ModelFolder folder(
+            "func main<ios17>(tensor<fp32, [2, 17, 13, 70]> x, tensor<fp32, [2, 20, 12, 71]> y" +
+            (isConstant ? ") {\n" + weight.type() + " w = const()[val = " + weight.constant() + "];\n"
+                        : ", " + weight.type() + " w) {\n") +
+            R"(tensor<fp32, [20]> b = const()[val = tensor<fp32, [20]>([0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19])];
+               tensor<fp32, [2, 20, 12, 71]> c = conv(bias = b, pad = tensor<int32, [4]>([0, 1, 2, 1]), pad_type = string("custom"), weight = w, x = x);
+               tensor<fp32, [2, 20, 12, 71]> d = relu(x = c);
+               tensor<fp32, [2, 20, 12, 71]> r = add(x = d, y = y);
+               } -> (r);)");
+        return MLModel(folder.path())
+            .prediction(MLDictionaryFeatureProvider(
+                {{"x", MLMultiArray::ofFloats({batch, inputs, height, width},
+                                              waves(batch * inputs * height * width, 0.37f))},
+                 {"y", MLMultiArray::ofFloats({batch, outputs, height - 1, width + 1},
+                                              waves(batch * outputs * (height - 1) * (width + 1), 0.1f))},
+                 {"w", MLMultiArray::ofFloats(weight.shape, weight.elements)}}))
+            ->multiArray("r")
+            ->toFloats();
+    };
+    const std::vector<float> found = run(true), expected = run(false);
+    ASSERT_EQ(found.size(), expected.size());
+    EXPECT_NE(found, expected); // it did take the other way
+    float worst = 0;
+    for (std::size_t i = 0; i < found.size(); ++i) worst = std::max(worst, std::fabs(found[i] - expected[i]));
+    EXPECT_LT(worst, 2e-4); // of values up to 100
+}

@@ -4,6 +4,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
 #include "Platform/System/Host.h"
+#include "VantorAudio/Diarization/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 
 #include <utility>
@@ -18,12 +19,17 @@ vantor::OfflineDiarizerConfig configuration(std::optional<int> speakers, std::op
     return config;
 }
 
-std::vector<SpeakerTurn> turns(const vantor::DiarizationResult& result) {
-    constexpr double mergeGap = 0.05;
+template<class Audio>
+std::vector<SpeakerTurn> turns(vantor::OfflineDiarizerManager& manager, Audio audio) {
     std::vector<LabelledSegment> segments;
-    segments.reserve(result.segments.size());
-    for (const auto& segment : result.segments)
-        segments.push_back({segment.startTimeSeconds, segment.endTimeSeconds, segment.speakerId});
+    try {
+        for (const auto& segment : manager.process(std::move(audio)).segments)
+            segments.push_back({segment.startTimeSeconds, segment.endTimeSeconds, segment.speakerId});
+    } catch (const vantor::OfflineDiarizationError& error) {
+        // Others who listen all the time are no failure.
+        if (error.kind != vantor::OfflineDiarizationError::Case::noSpeechDetected) throw;
+    }
+    constexpr double mergeGap = 0.05;
     return SpeakerTurns::numbered(segments, mergeGap);
 }
 
@@ -48,11 +54,11 @@ void SpeakerDiarizer::prepare() {
 }
 
 std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::vector<float> samples) {
-    return turns(manager_->process(std::move(samples)));
+    return turns(*manager_, std::move(samples));
 }
 
 std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio) {
-    return turns(manager_->process(std::move(audio)));
+    return turns(*manager_, std::move(audio));
 }
 
 } // namespace lavena

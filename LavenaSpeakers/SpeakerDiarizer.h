@@ -15,8 +15,9 @@ namespace lavena {
 
 class SpeakerAudioSnapshot;
 
-/// Tells the speakers of a recording apart: 16 kHz mono in, turns of numbered speakers out. Call prepare()
-/// first. One operation at a time. Failures are those of the toolkit; a cancelled task ends them early.
+/// Tells the speakers of a recording apart: 16 kHz mono in, turns of numbered speakers out, none for a
+/// recording without speech. Call prepare() first. One operation at a time. Failures are those of the
+/// toolkit; a cancelled task ends them early.
 class SpeakerDiarizer {
 public:
     /// ~/.local/share/Lavena/models/diarization, by the user's own folders.

@@ -56,4 +56,11 @@ TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
     EXPECT_EQ(speakers(lenient.diarize(samples)), 1u);
 }
 
+TEST(SpeakerDiarizerTests, WhereNobodySpeaksThereAreNoTurns) {
+    SpeakerDiarizer diarizer({}, {}, voices);
+    diarizer.prepare();
+    for (const std::size_t samples : {0, 64'000})
+        EXPECT_TRUE(diarizer.diarize(std::vector<float>(samples)).empty());
+}
+
 } // namespace

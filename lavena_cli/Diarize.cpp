@@ -16,7 +16,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -82,11 +82,9 @@ std::string comparison(const Reference& reference, const DiarizationScore& score
 /// How many words get the right speaker when each utterance has one, and when each word has its own.
 void reportWords(Session& session, const Reference& reference, const DiarizationScore& score,
                  const Turns& turns, const std::vector<Utterance>& spoken, double length) {
-    std::map<int, std::string_view> labels{{0, ""}};
-    for (const auto& [label, speaker] : score.mapping) labels.emplace(speaker, label);
-    const auto isSpeaker = [&](std::optional<int> speaker, std::string_view label) {
-        const auto found = labels.find(speaker.value_or(0));
-        return found != labels.end() && found->second == label;
+    const auto isRight = [&](std::optional<int> speaker, std::string_view label) {
+        const auto expected = score.mapping.find(std::string(label));
+        return expected != score.mapping.end() && speaker == expected->second;
     };
 
     session.prepareTranscriber();
@@ -105,8 +103,8 @@ void reportWords(Session& session, const Reference& reference, const Diarization
             ++total;
             auto speaker = SpeakerTurns::speaker(from, to, turns);
             if (!speaker) speaker = SpeakerTurns::speaker(middle - 0.5, middle + 0.5, turns);
-            rightByUtterance += isSpeaker(utteranceSpeaker, label);
-            rightByWord += isSpeaker(speaker, label);
+            rightByUtterance += isRight(utteranceSpeaker, label);
+            rightByWord += isRight(speaker, label);
         }
     }
     const auto percent = [&](int count) { return 100.0 * count / std::max(total, 1); };

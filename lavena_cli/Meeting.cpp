@@ -22,6 +22,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <set>
 
 namespace lavena::cli {
@@ -73,8 +75,7 @@ private:
     const std::shared_ptr<SpeechTranscriber> transcriber_;
 };
 
-/// Plays the recording through the pipeline of live meetings into the store. Tells how many utterances got
-/// lost on the way.
+/// Writes down the recording as if it were a meeting that goes on. Tells how many utterances got lost.
 void transcribe(std::vector<float> recording, const std::shared_ptr<TranscriptStore>& store,
                 std::int64_t meetingId, const std::shared_ptr<SpeechTranscriber>& sessionTranscriber,
                 const std::shared_ptr<SpeakerAudioBuffer>& speakerAudio) {

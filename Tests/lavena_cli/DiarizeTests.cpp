@@ -43,6 +43,18 @@ TEST_F(DiarizeTests, PrintsWhoSpokeWhen) {
                 HasSubstr(" · rozmówców 2 · "));
 }
 
+TEST_F(DiarizeTests, SilenceIsNoFailure) {
+    const auto silence = program.run({"diarize", test::speech + "/silence.wav"});
+    EXPECT_EQ(silence.exit.code, 0);
+    EXPECT_EQ(silence.output, "");
+    EXPECT_THAT(silence.errors, HasSubstr("\nnagranie 4.0 s · rozmówców 0 · "));
+
+    const auto meeting = program.run({"meeting", test::speech + "/silence.wav", "--reference", reference});
+    EXPECT_EQ(meeting.exit.code, 0);
+    EXPECT_THAT(meeting.output, HasSubstr("## Transkrypcja\n"));
+    EXPECT_THAT(meeting.errors, HasSubstr("bez etykiety 0.0% (0 słów)\n"));
+}
+
 TEST_F(DiarizeTests, JudgesTheSpeakersByAReference) {
     const auto result = program.run(
         {"diarize", recording, "--transcribe", "--language", "en", "--reference", reference, "--words"});

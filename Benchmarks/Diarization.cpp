@@ -2,11 +2,11 @@
 // bidirectional LSTM layers of 128, an embedding of the ResNet-34 kind on 80 bins. Three speakers in each
 // window.
 //
-//   preparation.share   computing time for listening to a recording, as a share of its length; an hour in
-//   under
-//                       five minutes is 0.083
-//   clustering.share    time to cluster an hour's 5,000 embeddings, as a share of that for listening to the
-//   hour memory.gigabytes    greatest memory of the process, when the clustering is done
+//   preparation.share   time for listening to a recording, as a share of its length; an hour in under five
+//                       minutes is 0.083
+//   preparation.work    the same in processor time, which other programs disturb less; so many cores' worth
+//   clustering.share    time to cluster an hour's 5,000 embeddings, as a share of that for listening to it
+//   memory.gigabytes    greatest memory of the process, when the clustering is done
 
 #include "Benchmarks/Benchmark.h"
 #include "Benchmarks/FolderWriter.h"

@@ -78,12 +78,8 @@ MLModel::Features MLModel::prediction(const MLFeatureProvider& input, const MLSt
     return body_->predict(input, &state, options);
 }
 
-std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> inputs,
-                                                    const MLPredictionOptions& options) const {
-    std::vector<Features> results;
-    results.reserve(inputs.size());
-    for (const Features& input : inputs) results.push_back(prediction(*input, options));
-    return results;
+std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> inputs) const {
+    return body_->predictAll(inputs);
 }
 
 MLState MLModel::makeState() const {

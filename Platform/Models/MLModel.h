@@ -60,9 +60,10 @@ public:
     /// The same for a stateful model; `state` is changed.
     Features prediction(const MLFeatureProvider& input, const MLState& state,
                         const MLPredictionOptions& options = {}) const;
-    /// One result an input, in their order.
-    std::vector<Features> predictions(std::span<const Features> inputs,
-                                      const MLPredictionOptions& options = {}) const;
+    /// One result an input, in their order. Much faster than one call after the other when there are more
+    /// inputs than cores. Put inputs that share an array next to each other: what depends on it alone is
+    /// worked out once.
+    std::vector<Features> predictions(std::span<const Features> inputs) const;
 
     /// A fresh state, all zero. Empty for a model that declares none.
     MLState makeState() const;

@@ -80,6 +80,10 @@ MLMultiArray filledArray(const MLMultiArray::Shape& shape, std::span<const float
     return array;
 }
 
+platform::MLModel::Features featuresOf(std::map<std::string, platform::MLFeatureValue> features) {
+    return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(features));
+}
+
 /// Silence lets the models take their first, slow run before there is sound.
 template<class Prediction>
 void warmUp(const Prediction& predict) {
@@ -372,27 +376,29 @@ MLMultiArray OfflineEmbeddingExtractor::prepareWeightsInput(std::span<const floa
 
 std::vector<MLMultiArray>
 OfflineEmbeddingExtractor::runFbankBatch(std::span<const MLMultiArray> audioArrays) const {
+    std::vector<platform::MLModel::Features> inputs;
+    for (const MLMultiArray& audio : audioArrays) inputs.push_back(featuresOf({{"audio", audio}}));
+    platform::checkCancellation();
     std::vector<MLMultiArray> features;
-    for (const MLMultiArray& audio : audioArrays) {
-        platform::checkCancellation();
-        const auto output = fbankModel_.prediction(platform::MLDictionaryFeatureProvider({{"audio", audio}}));
+    for (const auto& output : fbankModel_.predictions(inputs)) {
         const auto array = output->multiArray("fbank_features");
         if (!array)
             fail(fmt::format("FBANK model missing fbank_features output at batch index {}", features.size()));
-        SilenceAwareFbank::recenterOnSignal(*array, audio);
+        SilenceAwareFbank::recenterOnSignal(*array, audioArrays[features.size()]);
         features.push_back(*array);
     }
     return features;
 }
 
-/// One after the other: what the network makes of a window's features it then keeps for the next speaker.
 std::vector<std::vector<float>>
-OfflineEmbeddingExtractor::runEmbeddingBatch(std::span<const Listening> inputs) const {
+OfflineEmbeddingExtractor::runEmbeddingBatch(std::span<const Listening> listenings) const {
+    std::vector<platform::MLModel::Features> inputs;
+    for (const Listening& listening : listenings)
+        inputs.push_back(
+            featuresOf({{"fbank_features", listening.features}, {"weights", listening.weights}}));
+    platform::checkCancellation();
     std::vector<std::vector<float>> embeddings;
-    for (const Listening& input : inputs) {
-        platform::checkCancellation();
-        const auto output = embeddingModel_.prediction(platform::MLDictionaryFeatureProvider(
-            {{"fbank_features", input.features}, {"weights", input.weights}}));
+    for (const auto& output : embeddingModel_.predictions(inputs)) {
         const auto array = output->multiArray("embedding");
         if (!array) fail("Embedding model missing embedding output");
         embeddings.push_back(array->toFloats());

@@ -82,7 +82,7 @@ private:
     platform::MLMultiArray prepareWeightsInput(std::span<const float> weights) const;
     std::vector<platform::MLMultiArray>
     runFbankBatch(std::span<const platform::MLMultiArray> audioArrays) const;
-    std::vector<std::vector<float>> runEmbeddingBatch(std::span<const Listening> inputs) const;
+    std::vector<std::vector<float>> runEmbeddingBatch(std::span<const Listening> listenings) const;
     std::vector<std::vector<float>> embedWindows(const AudioSampleSource& audioSource,
                                                  std::span<const Piece> pieces, std::size_t spanCount) const;
 

@@ -1,5 +1,6 @@
 #include "Platform/Models/Network/Network.h"
 
+#include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Network/LoadedFolder.h"
 #include "Platform/Models/Network/PreparedPlan.h"
 
@@ -58,7 +59,41 @@ public:
         return withinMemory([&] { return run(given, state, options); });
     }
 
+    std::vector<MLModel::Features> predictAll(std::span<const MLModel::Features> inputs) const override {
+        return withinMemory([&] { return runAll(inputs); });
+    }
+
 private:
+    /// A core is busy without a break with a prediction of its own, while several that share one wait for
+    /// each other at every operation. So that is for the last few only.
+    std::vector<MLModel::Features> runAll(std::span<const MLModel::Features> inputs) const {
+        std::vector<std::size_t> starts; // of those that stay together
+        for (std::size_t i = 0; i < inputs.size(); ++i)
+            if (i == 0 || !shareWork(*inputs[i - 1], *inputs[i])) starts.push_back(i);
+        const auto cores = static_cast<std::size_t>(coresInUse());
+        const std::size_t rest = starts.size() % cores, alone = starts.size() - (2 * rest < cores ? rest : 0);
+        starts.push_back(inputs.size());
+
+        std::vector<MLModel::Features> results(inputs.size());
+        const auto predictGroup = [&](std::size_t group) {
+            for (std::size_t i = starts[group]; i < starts[group + 1]; ++i)
+                results[i] = run(*inputs[i], nullptr, {});
+        };
+        runParts(static_cast<std::int64_t>(alone),
+                 PartialWork([&](std::int64_t group) { predictGroup(static_cast<std::size_t>(group)); }));
+        for (std::size_t group = alone; group + 1 < starts.size(); ++group) predictGroup(group);
+        return results;
+    }
+
+    /// Whether the second prediction finds what the first one leaves.
+    bool shareWork(const MLFeatureProvider& first, const MLFeatureProvider& second) const {
+        const auto& reused = planFor(inputsFrom(first).shapes)->plan().reusedInputs();
+        return !reused.empty() && std::all_of(reused.begin(), reused.end(), [&](std::size_t input) {
+            const auto a = first.multiArray(inputs_[input].name), b = second.multiArray(inputs_[input].name);
+            return a && b && a->dataPointer() == b->dataPointer();
+        });
+    }
+
     MLModel::Features run(const MLFeatureProvider& given, const MLState* state,
                           const MLPredictionOptions& options) const {
         const Inputs inputs = inputsFrom(given);

@@ -217,6 +217,30 @@ TEST(MLModel, PredictsOnManyThreadsAtOnce) {
     EXPECT_EQ(wrong, 0);
 }
 
+TEST(MLModel, PredictsManyInputsInTheirOrder) {
+    const ModelFolder folder(projecting);
+    const MLModel model(folder.path());
+    for (const int count : {0, 1, 50}) { // 50 tokens of 17 sounds
+        std::vector<MLModel::Features> inputs;
+        std::vector<float> expected, found;
+        MLMultiArray sound({1, 64, 1, 100}, Type::float32);
+        for (int i = 0; i < count; ++i) {
+            if (i % 3 == 0) sound = MLMultiArray({1, 64, 1, 100}, Type::float32), sound.fill(i);
+            inputs.push_back(
+                std::make_shared<MLDictionaryFeatureProvider>(std::map<std::string, MLFeatureValue>{
+                    {"sound", sound}, {"token", MLMultiArray::ofFloats({1}, {float(i)})}}));
+            expected.push_back(float(32 * (i / 3 * 3) + i));
+        }
+        for (const auto& output : model.predictions(inputs))
+            found.push_back(output->multiArray("y")->toFloats().at(0));
+        EXPECT_EQ(found, expected);
+    }
+    const std::vector<MLModel::Features> incomplete(
+        9, std::make_shared<MLDictionaryFeatureProvider>(
+               std::map<std::string, MLFeatureValue>{{"token", MLMultiArray({1}, Type::float32)}}));
+    EXPECT_EQ(failure([&] { model.predictions(incomplete); })->reason, Reason::invalidInput);
+}
+
 TEST(MLModel, CanBeAFunctionWithADescription) {
     MLModelDescription description;
     description.inputDescriptionsByName["x"].multiArrayConstraint = MLMultiArrayConstraint{.shape = {2}};

@@ -4,7 +4,6 @@
 
 #include <gmock/gmock.h>
 
-using testing::HasSubstr;
 using testing::MatchesRegex;
 
 namespace {

@@ -48,10 +48,10 @@ TEST_F(EndingTests, AFullDiskIsAFailure) {
 }
 
 TEST_F(EndingTests, WhoeverIsToldToEndDoesSoAtOnceAndCleansUp) {
-    const std::string hour = (program.home / "hour.wav").string();
-    ASSERT_EQ(shell("sox " + recording + " " + hour + " repeat 100").exit.code, 0);
+    const std::string minutes = (program.home / "long.wav").string();
+    ASSERT_EQ(shell("sox " + recording + " " + minutes + " repeat 20").exit.code, 0);
     for (const std::string afterText : {"wczytywanie", "model gotowy"}) {
-        platform::ChildProcess meeting(program.options({"meeting", hour}));
+        platform::ChildProcess meeting(program.options({"meeting", minutes}));
         std::string errors;
         char buffer[4096];
         while (errors.find(afterText) == errors.npos) {

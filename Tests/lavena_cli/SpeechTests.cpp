@@ -1,4 +1,3 @@
-#include "Platform/Audio/Resampler.h"
 #include "Tests/lavena_cli/Program.h"
 #include "Tests/lavena_cli/ScriptedSession.h"
 #include "lavena_cli/Commands.h"
@@ -41,14 +40,9 @@ TEST(SpeechTests, CompareWordsPrintsWhatDiffersOrFails) {
         {{}, {}, "słów: -1]\n  bez:  <błąd>\n  ze:   <błąd>\n  słowa:\n"},
     };
     for (const auto& each : cases) {
-        const auto printed = test::run(lavena::cli::compareWords, {test::speech + "/en-report.wav"},
-                                       {each.plain}, {each.timed});
-        EXPECT_EQ(printed.output.substr(
-                      printed.output.find("słów: ") == std::string::npos ? 0 : printed.output.find("słów: ")),
-                  each.printed);
-        if (!each.printed.empty()) {
-            EXPECT_THAT(printed.output, MatchesRegex("\\[[0-9]\\.[0-9] s, [0-9]\\.[0-9] s długości, .*"));
-        }
+        const auto result = test::run(lavena::cli::compareWords, {test::speech + "/en-report.wav"},
+                                      {each.plain}, {each.timed});
+        EXPECT_EQ(result.output, each.printed.empty() ? "" : "[0.4 s, 2.8 s długości, " + each.printed);
     }
 }
 

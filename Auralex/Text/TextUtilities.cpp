@@ -21,7 +21,10 @@ float compressionRatio(const std::vector<int>& tokens) {
 
 float compressionRatio(std::string_view text) {
     if (text.empty()) return std::numeric_limits<float>::infinity();
-    return static_cast<float>(text.size()) / static_cast<float>(platform::deflated(text).size());
+    // The quickest compression finds a decoder that runs in circles as surely as any other. Better ones also
+    // find the turns of phrase that people repeat, and send half a minute of sound speech back to be guessed.
+    constexpr int quickest = 1;
+    return static_cast<float>(text.size()) / static_cast<float>(platform::deflated(text, quickest).size());
 }
 
 std::vector<int> textTokens(std::span<const int> tokens, int specialTokenBegin) {

@@ -211,6 +211,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
 DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOutputType& encoderSegment,
                                                   const TranscriptionCallback& callback) {
     const DecodingOptions& given = run.options;
+    const std::optional<std::string> languageBefore = run.detectedLanguage;
     std::optional<DecodingResult> result;
     int attempt = 0;
     for (const Float16 temperature : temperatures(given)) {
@@ -258,6 +259,10 @@ DecodingResult TranscribeTask::decodeWithFallback(Run& run, const AudioEncoderOu
         Logging::info(fmt::format("Fallback #{} ({})", attempt, result->fallback->fallbackReason));
     }
     if (!result) throw WhisperError(WhisperError::Case::decodingFailed, "Decoding failed");
+    // What silence was taken for says nothing about the speech before it.
+    if (languageBefore &&
+        TextUtilities::textTokens(result->tokens, tokenizer_->specialTokens().specialTokenBegin).empty())
+        run.detectedLanguage = languageBefore;
     return std::move(*result);
 }
 

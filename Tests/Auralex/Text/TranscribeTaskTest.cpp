@@ -114,6 +114,15 @@ TEST(TranscribeTaskTest, RecognisesTheRecordings) {
     }
 }
 
+TEST(TranscribeTaskTest, SilenceDoesNotChangeTheLanguage) {
+    std::vector<float> samples = samplesOf("pl-call.wav");
+    for (const auto& more : {samplesOf("pl-number.wav"), silence(3)})
+        samples.insert(samples.end(), more.begin(), more.end());
+    const auto result = SpeechMini::shared().task().run(samples, DecodingOptions{.detectLanguage = true});
+    EXPECT_GT(result->segments.get().back().seek, 0) << "the silence has a window of its own";
+    EXPECT_EQ(result->language.get(), "pl");
+}
+
 TEST(TranscribeTaskTest, TimesTheWordsOfARecording) {
     // With a vocabulary in front, the words keep their times.
     for (const auto& vocabulary :

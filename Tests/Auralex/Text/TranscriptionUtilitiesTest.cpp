@@ -1,6 +1,7 @@
 #include "Auralex/Text/TranscriptionUtilities.h"
 
 #include "Auralex/Text/TextUtilities.h"
+#include "Tests/Auralex/Text/SpeechMini.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -102,6 +103,11 @@ TEST(TextUtilitiesTest, RepetitionCompressesWell) {
     for (int i = 0; i < 100; ++i) distinct.push_back(i * 7919 % 50'000);
     EXPECT_LT(TextUtilities::compressionRatio(distinct), 2.4f);
     EXPECT_GT(TextUtilities::compressionRatio(std::vector<int>(100, 1000)), 10);
+    const std::vector<int> meetings = SpeechMini::shared().tokenizer->encode(
+        " Proszę przeczytać projekt w sobotę. Proszę sprawdzić projekt w piątek. Piotr zadzwoni w czwartek."
+        " Mój numer to jeden cztery jeden cztery. Proszę sprawdzić projekt w piątek. Proszę wysłać raport w"
+        " środę. Piotr zadzwoni w piątek. Mój numer to cztery sześć cztery pięć. Piotr zadzwoni we wtorek.");
+    EXPECT_LT(TextUtilities::compressionRatio(meetings), 2.4f) << "people repeat themselves, too";
     EXPECT_EQ(TextUtilities::compressionRatio(std::vector<int>()), 0) << "silence doesn't repeat itself";
     EXPECT_EQ(TextUtilities::compressionRatio(""), INFINITY);
 }

@@ -6,7 +6,8 @@
 
 namespace lavena::AudioActivityMonitor {
 
-/// Who uses sound now. Never fails; empty when the sound server doesn't answer. Any thread.
+/// Who uses sound now. Never fails; empty when the sound server doesn't answer, which may take it half a
+/// minute to find out: any thread but a window's.
 std::vector<AudioClientActivity> snapshot();
 
 } // namespace lavena::AudioActivityMonitor

@@ -55,6 +55,7 @@ void MicrophoneCapture::record() {
     } catch (const AudioError& error) {
         using Case = AudioCaptureError::Case;
         if (error.kind == AudioError::Case::noInputDevice) throw AudioCaptureError(Case::noInputDevice);
+        if (error.kind == AudioError::Case::captureDenied) throw AudioCaptureError(Case::microphoneDenied);
         throw AudioCaptureError(Case::engine, error.what());
     }
 }

@@ -5,6 +5,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
 
+#include <iomanip>
 #include <iterator>
 #include <sstream>
 #include <vector>
@@ -22,11 +23,10 @@ std::string valueOf(const std::string& key, const std::string& entry) {
     return "";
 }
 
-/// The file name of the program that a desktop entry starts: "env NAME=value /usr/bin/program %U".
+/// The file name of the program that a desktop entry starts: env NAME=value "/opt/The Program/program" %U.
 std::string programOf(const std::string& command) {
     std::istringstream words(command);
-    for (std::string word; words >> word;) {
-        std::erase(word, '"');
+    for (std::string word; words >> std::quoted(word);) {
         if (word != "env" && word.find('=') == std::string::npos) return Path(word).filename();
     }
     return "";

@@ -47,7 +47,7 @@ std::optional<std::int32_t> pidOf(const SoundServer::Program& program) {
         std::int32_t pid = 0;
         const auto name = process.path().filename().string();
         std::from_chars(name.data(), name.data() + name.size(), pid);
-        if (pid > 0 && innerNumber(process) == *program.pid && runs(pid, program.executable)) return pid;
+        if (pid > 0 && runs(pid, program.executable) && innerNumber(process) == *program.pid) return pid;
     }
     return std::nullopt;
 }

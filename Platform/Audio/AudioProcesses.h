@@ -19,8 +19,8 @@ struct AudioProcess {
     bool operator==(const AudioProcess&) const = default;
 };
 
-/// All of them, by process id. What cannot be asked is missing or false; never fails. Any thread; takes a few
-/// milliseconds.
+/// All of them, by process id. What cannot be asked is missing or false; never fails. Any thread but a
+/// window's: it takes a few milliseconds, and half a minute where the sound server hangs.
 std::vector<AudioProcess> audioProcesses();
 
 } // namespace platform

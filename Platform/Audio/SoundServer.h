@@ -55,8 +55,10 @@ public:
         pa_sample_spec format{};
         pa_channel_map channels{};
 
+        /// Whether a recording made of one is one of the other: streams choose their own sample type.
         bool operator==(const Microphone& other) const {
-            return index == other.index && name == other.name && pa_sample_spec_equal(&format, &other.format);
+            return index == other.index && name == other.name && format.rate == other.format.rate &&
+                   format.channels == other.format.channels;
         }
     };
     std::vector<Microphone> microphones();

@@ -40,6 +40,7 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     };
     entry("org.example.Recorder.desktop",
           "Name=Sound Recorder\nExec=env LANGUAGE=pl /usr/bin/recorder --new %U\n");
+    entry("talk-beta.desktop", "Name=Small Talk\nExec=\"/opt/Small Talk/talk\" %U\n");
     entry("org.example.Helper.desktop", "Name=Helper\nNoDisplay=true\nExec=helper\n");
     const test::ScopedEnvironment own("XDG_DATA_HOME", "/nowhere"),
         shared("XDG_DATA_DIRS", "/none:" + data.path().string());
@@ -47,6 +48,7 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     using platform::applicationOfExecutable;
     EXPECT_EQ(applicationOfExecutable("/usr/lib/recorder/recorder"),
               (Application{"org.example.Recorder", "Sound Recorder"}));
+    EXPECT_EQ(applicationOfExecutable("/opt/Small Talk/talk"), (Application{"talk-beta", "Small Talk"}));
     EXPECT_EQ(applicationOfExecutable("/usr/bin/helper"), std::nullopt);
     EXPECT_EQ(applicationOfExecutable("/usr/bin/pacat"), std::nullopt);
     EXPECT_EQ(applicationOfExecutable(""), std::nullopt);

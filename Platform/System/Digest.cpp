@@ -1,8 +1,11 @@
 #include "Platform/System/Digest.h"
 
 #include "Platform/System/Error.h"
+#include "Platform/System/Files.h"
 
 #include <openssl/evp.h>
+
+#include <vector>
 
 namespace platform {
 
@@ -20,6 +23,11 @@ Digest& Digest::operator=(Digest&&) noexcept = default;
 Digest::~Digest() = default;
 
 void Digest::update(std::string_view bytes) { EVP_DigestUpdate(state_->context, bytes.data(), bytes.size()); }
+
+void Digest::update(File& file) {
+    std::vector<char> piece(1 << 20);
+    while (const std::size_t size = file.read(piece.data(), piece.size())) update({piece.data(), size});
+}
 
 std::string Digest::finishHex() {
     unsigned char sum[EVP_MAX_MD_SIZE];

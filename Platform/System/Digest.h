@@ -7,6 +7,8 @@
 
 namespace platform {
 
+class File;
+
 /// A digest taken in pieces.
 class Digest {
 public:
@@ -17,6 +19,8 @@ public:
     ~Digest();
 
     void update(std::string_view bytes);
+    /// All that is left of the file, in pieces. Throws FileError.
+    void update(File& file);
     /// Lower-case hexadecimal digits. Ends the digest: no call may follow.
     std::string finishHex();
 

@@ -86,7 +86,8 @@ bool logTransport::sendToSyslog(const char* socketPath, const LogCapture::Entry&
                             entry.message));
 }
 
-void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message) {
+void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message,
+         bool isShown) {
     try {
         LogCapture::Entry entry{level, std::string(subsystem), std::string(category),
                                 std::string(message.substr(0, longestMessage))};
@@ -96,7 +97,7 @@ void log(LogLevel level, std::string_view subsystem, std::string_view category, 
         }
         if (logTransport::sendToJournal("/run/systemd/journal/socket", entry)) return;
         if (logTransport::sendToSyslog("/dev/log", entry)) return;
-        if (level >= LogLevel::notice) writeToStandardError(entry);
+        if (level >= LogLevel::notice && !isShown) writeToStandardError(entry);
     } catch (...) {
         // Out of memory, or a receiver that throws: an entry is never worth the work that logs it.
     }

@@ -10,8 +10,10 @@ enum class LogLevel { debug, info, notice, warning, error, fault };
 
 /// Writes one entry to the system's log: the journal or syslog; where there is neither, notices and worse go
 /// to standard error. Never standard output, never throws. `subsystem` is like "com.example.app", `category`
-/// names the part of it. Any thread.
-void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message);
+/// names the part of it. `isShown` says that the caller writes the entry to standard error himself. Any
+/// thread.
+void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message,
+         bool isShown = false);
 
 /// Sends entries to a function instead, one at a time, until the object dies; the innermost counts. For
 /// tests.
@@ -26,7 +28,7 @@ public:
     ~LogCapture();
 
 private:
-    friend void log(LogLevel, std::string_view, std::string_view, std::string_view);
+    friend void log(LogLevel, std::string_view, std::string_view, std::string_view, bool);
     std::function<void(const Entry&)> receiver_;
     LogCapture* previous_;
 };

@@ -16,6 +16,11 @@ std::string repaired(std::string_view text);
 
 /// The code point at `position`, which moves behind it. `position` must lie inside the text.
 char32_t next(std::string_view text, std::size_t& position);
+/// The first code point of a text that isn't empty.
+inline char32_t first(std::string_view text) {
+    std::size_t position = 0;
+    return next(text, position);
+}
 void append(std::string& text, char32_t codePoint);
 std::u32string codePoints(std::string_view text);
 std::string fromCodePoints(std::u32string_view codePoints);

@@ -23,17 +23,12 @@ bool isOneOf(std::string_view character, const std::string_view (&set)[size]) {
     return std::find(std::begin(set), std::end(set), character) != std::end(set);
 }
 
-char32_t firstCodePoint(std::string_view character) {
-    std::size_t position = 0;
-    return platform::utf8::next(character, position);
-}
-
 bool isWhiteSpace(std::string_view character) {
-    return text::isSpace(firstCodePoint(character), text::Space::property);
+    return text::isSpace(platform::utf8::first(character), text::Space::property);
 }
 
 bool isLineBreak(std::string_view character) {
-    const char32_t first = firstCodePoint(character);
+    const char32_t first = platform::utf8::first(character);
     return (first >= 0x0A && first <= 0x0D) || first == 0x85 || first == 0x2028 || first == 0x2029;
 }
 

@@ -16,8 +16,7 @@ namespace {
 constexpr std::array<std::string_view, 5> neverSplit = {"[UNK]", "[SEP]", "[PAD]", "[CLS]", "[MASK]"};
 
 bool isPunctuation(std::string_view character) {
-    std::size_t position = 0;
-    const char32_t first = platform::utf8::next(character, position);
+    const char32_t first = platform::utf8::first(character);
     const bool asciiSymbol = (first >= 33 && first <= 47) || (first >= 58 && first <= 64) ||
                              (first >= 91 && first <= 96) || (first >= 123 && first <= 126);
     return asciiSymbol || platform::codepoints::isPunctuation(first);

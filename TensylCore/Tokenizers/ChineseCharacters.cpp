@@ -17,8 +17,7 @@ bool isIdeograph(char32_t c) {
 std::string spacingOutChineseCharacters(std::string_view text) {
     std::string result;
     for (std::string_view character : platform::text::characters(text)) {
-        std::size_t position = 0;
-        if (isIdeograph(platform::utf8::next(character, position)))
+        if (isIdeograph(platform::utf8::first(character)))
             (result += ' ').append(character) += ' ';
         else
             result += character;

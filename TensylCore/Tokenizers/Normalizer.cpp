@@ -15,11 +15,6 @@ namespace tensyl {
 
 namespace {
 
-char32_t firstCodePoint(std::string_view character) {
-    std::size_t position = 0;
-    return platform::utf8::next(character, position);
-}
-
 /// One of the normalizers that need no settings.
 class FormNormalizer : public Normalizer {
 public:
@@ -92,7 +87,7 @@ private:
         using platform::codepoints::Category;
         std::string result;
         for (std::string_view character : platform::text::characters(text)) {
-            const char32_t first = firstCodePoint(character);
+            const char32_t first = platform::utf8::first(character);
             if (first == '\t' || first == '\n' || first == '\r') {
                 result += ' ';
                 continue;
@@ -151,7 +146,7 @@ public:
 
     std::string normalize(std::string_view text) const override {
         const auto isSpace = [](std::string_view character) {
-            return platform::codepoints::isWhiteSpace(firstCodePoint(character));
+            return platform::codepoints::isWhiteSpace(platform::utf8::first(character));
         };
         const auto characters = platform::text::characters(text);
         std::size_t begin = 0, end = characters.size();

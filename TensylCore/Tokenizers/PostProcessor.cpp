@@ -133,8 +133,7 @@ private:
     /// give nothing.
     static std::string withSingleSpaces(const std::string& token) {
         const auto isSpace = [](std::string_view character) {
-            std::size_t position = 0;
-            return platform::codepoints::isWhiteSpace(platform::utf8::next(character, position));
+            return platform::codepoints::isWhiteSpace(platform::utf8::first(character));
         };
         const auto characters = platform::text::characters(token);
         std::size_t begin = 0, end = characters.size();

@@ -145,8 +145,8 @@ HubApi::HubApi(const HubSettings& settings)
       hfToken_(settings.hfToken ? *settings.hfToken : tokenFromEnvironment()),
       endpoint_(settings.endpoint ? *settings.endpoint : environment::get("HF_ENDPOINT").value_or(publicHub)),
       useOfflineMode_(settings.useOfflineMode) {
-    if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1")
-        std::puts(settings.hfToken || !hfToken_.empty() ? "✅ got token" : "🔴 NO TOKEN **");
+    if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1") // not on standard output: it is for results
+        std::fputs(settings.hfToken || !hfToken_.empty() ? "✅ got token\n" : "🔴 NO TOKEN **\n", stderr);
 }
 
 const HubApi& HubApi::shared() {

@@ -66,8 +66,8 @@ public:
 
     /// Brings the files that match any of the globs (all files without globs) into the mirror and returns the
     /// repository's folder there. Without a network it proves instead that the mirror has them, whole. Throws
-    /// HubClientError, EnvironmentError, platform::HttpError, platform::FileError; when cancelled, HttpError
-    /// with `cancelled` or CancellationError.
+    /// HubClientError, EnvironmentError, platform::HttpError, platform::FileError. A cancelled one throws
+    /// HubClientError `downloadError` while it lists, then HttpError `cancelled` or CancellationError.
     platform::Path snapshot(const Repo& repo, const std::string& revision = "main",
                             const std::vector<std::string>& globs = {},
                             const ProgressHandler& progressHandler = {}) const;

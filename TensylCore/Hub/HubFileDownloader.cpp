@@ -59,8 +59,13 @@ Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHand
 
     auto local = mirror::readDownloadMetadata(record);
     const FileMetadata remote = FileMetadata::of(hub.httpHead(source()));
-    if (local && remote.commitHash == local->commitHash && mirror::isCommitHash(local->commitHash) &&
-        files::exists(*destination))
+    // The record speaks for the file as the download left it: nothing may have cut or written it since.
+    const auto isUntouched = [&] {
+        const auto info = files::info(*destination);
+        return local && info && info->size == remote.size.value_or(info->size) &&
+               info->modified - local->timestamp < 1;
+    };
+    if (isUntouched() && remote.commitHash == local->commitHash && mirror::isCommitHash(local->commitHash))
         return *destination;
     if (!remote.commitHash || !remote.etag || !remote.size || remote.location.empty())
         throw EnvironmentError(EnvironmentError::Case::invalidMetadataError,
@@ -71,10 +76,9 @@ Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHand
     files::createFolder(metadataFolder);
     const platform::FileLock lock(metadataFolder / ".lock", platform::checkCancellation);
     local = mirror::readDownloadMetadata(record);
-    const bool isCurrent =
-        files::exists(*destination) &&
-        ((local && local->etag == remote.etag) ||
-         (mirror::isSha256(*remote.etag) && mirror::computeFileHash(*destination) == *remote.etag));
+    const bool isCurrent = (isUntouched() && local->etag == remote.etag) ||
+                           (files::exists(*destination) && mirror::isSha256(*remote.etag) &&
+                            mirror::computeFileHash(*destination) == *remote.etag);
     if (!isCurrent) {
         const std::string tag = platform::text::replacing(*remote.etag, "/", "%2F");
         Downloader{

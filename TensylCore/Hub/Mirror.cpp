@@ -11,8 +11,6 @@
 
 #include <fmt/format.h>
 
-#include <vector>
-
 namespace tensyl::mirror {
 
 namespace files = platform::files;
@@ -99,9 +97,7 @@ std::string computeFileHash(const Path& path) {
         }
     }();
     platform::Digest digest(platform::Digest::Kind::sha256);
-    std::vector<char> piece(1 << 20);
-    while (const std::size_t size = file.read(piece.data(), piece.size()))
-        digest.update({piece.data(), size});
+    digest.update(file);
     return digest.finishHex();
 }
 

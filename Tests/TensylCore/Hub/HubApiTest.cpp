@@ -87,6 +87,15 @@ TEST_F(HubApiTest, SnapshotFetchesWhatMatchesAndOnlyWhatIsNew) {
     snapshot();
     EXPECT_EQ(server.content.requests().size(), 3u) << "the content proves the file without its record";
     EXPECT_TRUE(recordOf("a/weights.bin"));
+
+    files::write(inMirror("a/weights.bin"), "weig");
+    snapshot();
+    EXPECT_EQ(files::read(inMirror("a/weights.bin")), "weights") << "cut short";
+    files::write(inMirror("a/weights.bin"), "WEIGHTS");
+    std::filesystem::last_write_time(inMirror("a/weights.bin"),
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(9));
+    snapshot();
+    EXPECT_EQ(files::read(inMirror("a/weights.bin")), "weights") << "written since";
 }
 
 TEST_F(HubApiTest, ABrokenTransferGoesOnAtTheNextSnapshot) {

@@ -8,9 +8,6 @@
 #include <unistd.h>
 
 #include <array>
-#include <cerrno>
-#include <cstdio>
-#include <cstring>
 #include <utility>
 
 namespace vantor {
@@ -39,15 +36,13 @@ constexpr std::array<LevelOutput, 6> outputs{{{platform::LogLevel::debug, "DEBUG
                                               {platform::LogLevel::error, "ERROR"},
                                               {platform::LogLevel::fault, "FAULT"}}};
 
-/// One write keeps the lines of several threads apart. A closed standard error is no reason to stop;
-/// `complaint` then goes to standard output.
-void writeLine(AppLogger::Level level, std::string_view category, std::string_view message,
-               const char* complaint) {
+/// One write keeps the lines of several threads apart. Where it fails nobody is left to tell: standard output
+/// is for results.
+void writeLine(AppLogger::Level level, std::string_view category, std::string_view message) {
     const std::string line = fmt::format("[{}] [{}] [VantorAudio.{}] {}\n",
                                          platform::calendar::format(platform::Date::now(), "HH:mm:ss.SSS"),
                                          outputs[std::size_t(level)].name, category, message);
-    if (::write(STDERR_FILENO, line.data(), line.size()) < 0)
-        std::puts(fmt::format("{}: {}", complaint, strerrordesc_np(errno)).c_str());
+    [[maybe_unused]] const ssize_t ignored = ::write(STDERR_FILENO, line.data(), line.size());
 }
 
 } // namespace
@@ -80,14 +75,14 @@ AppLogger::AppLogger(std::string subsystem, std::string category)
 void AppLogger::log(Level level, std::string_view message) const {
     const Configuration current = configuration();
     if (level < current.minimumLevel) return;
-    platform::log(outputs[std::size_t(level)].systemLevel, subsystem_, category_, message);
-    if (current.mirrorsToConsole && level >= Level::warning)
-        writeLine(level, category_, message, "Failed to write to stderr");
+    const bool isMirrored = current.mirrorsToConsole && level >= Level::warning;
+    platform::log(outputs[std::size_t(level)].systemLevel, subsystem_, category_, message, isMirrored);
+    if (isMirrored) writeLine(level, category_, message);
 }
 
 void LogConsole::write(AppLogger::Level level, std::string_view category, std::string_view message) {
     std::lock_guard lock(mutex_);
-    writeLine(level, category, message, "Fatal: Failed to write to standard error. Underlying error");
+    writeLine(level, category, message);
 }
 
 } // namespace vantor

@@ -42,10 +42,9 @@ public:
     void warning(std::string_view message) const { log(Level::warning, message); }
     void error(std::string_view message) const { log(Level::error, message); }
     void fault(std::string_view message) const { log(Level::fault, message); }
-
-private:
     void log(Level level, std::string_view message) const;
 
+private:
     std::string subsystem_;
     std::string category_;
 };

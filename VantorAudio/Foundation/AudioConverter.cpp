@@ -117,15 +117,14 @@ std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path)
     platform::AVAudioFile file(path);
     const AVAudioFormat& format = file.processingFormat();
     AVAudioPCMBuffer buffer(format, std::max<std::size_t>(std::size_t(format.sampleRate), 4096));
+    file.read(buffer);
     return convert("Audio resample", format, AVAudioFormat::standard(targetFormat_.sampleRate, 1),
-                   double(file.estimatedLength()), [&, started = false]() mutable -> const AVAudioPCMBuffer* {
+                   double(file.estimatedLength()), [&, isFirst = true]() mutable -> const AVAudioPCMBuffer* {
                        try {
-                           file.read(buffer);
+                           if (!std::exchange(isFirst, false)) file.read(buffer);
                        } catch (const AudioError&) {
-                           if (!started) throw;
                            return nullptr; // what could be read is better than nothing
                        }
-                       started = true;
                        return buffer.frameLength() > 0 ? &buffer : nullptr;
                    });
 }
@@ -148,23 +147,25 @@ std::vector<float> AudioConverter::resample(std::vector<float> samples, double s
 }
 
 std::vector<float> AudioConverter::resampleBuffer(const AVAudioPCMBuffer& buffer) const {
-    const AVAudioFormat& format = buffer.format();
+    if (buffer.format() != targetFormat_) return convertBuffer(buffer, targetFormat_);
+    std::vector<float> samples;
+    if (buffer.floatChannelData(0)) appendFirstChannel(buffer, samples);
+    return samples;
+}
+
+std::vector<float> AudioConverter::convertBuffer(const AVAudioPCMBuffer& buffer,
+                                                 const AVAudioFormat& format) const {
+    const AVAudioFormat& source = buffer.format();
     if (buffer.frameLength() == 0) return {};
-    if (format == targetFormat_) {
-        std::vector<float> samples;
-        if (buffer.floatChannelData(0)) appendFirstChannel(buffer, samples);
-        return samples;
-    }
-    if (format.channelCount >= 3) {
-        if (debug_)
-            logger().debug(fmt::format("Manual resampling: {} channels → mono, {}Hz → {}Hz",
-                                       format.channelCount, format.sampleRate, targetFormat_.sampleRate));
-        auto samples = meanOfChannels(buffer);
-        if (format.sampleRate == targetFormat_.sampleRate) return samples;
-        return resampledLinearly(samples, format.sampleRate / targetFormat_.sampleRate);
-    }
-    return convert("Audio conversion", format, targetFormat_, double(buffer.frameLength()),
-                   [rest = &buffer]() mutable { return std::exchange(rest, nullptr); });
+    if (source.channelCount < 3)
+        return convert("Audio conversion", source, format, double(buffer.frameLength()),
+                       [rest = &buffer]() mutable { return std::exchange(rest, nullptr); });
+    if (debug_)
+        logger().debug(fmt::format("Manual resampling: {} channels → mono, {}Hz → {}Hz", source.channelCount,
+                                   source.sampleRate, format.sampleRate));
+    auto samples = meanOfChannels(buffer);
+    if (source.sampleRate == format.sampleRate) return samples;
+    return resampledLinearly(samples, source.sampleRate / format.sampleRate);
 }
 
 std::string AudioWAV::data(std::span<const float> samples, double sampleRate, bool normalize) {

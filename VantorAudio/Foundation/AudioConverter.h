@@ -37,8 +37,11 @@ public:
     std::vector<float> resampleAudioFile(const platform::Path& file) const;
     /// Mono samples; unchanged when they have the target's rate.
     std::vector<float> resample(std::vector<float> samples, double sampleRate) const;
-    /// From three channels on, between two samples on a straight line.
     std::vector<float> resampleBuffer(const platform::AVAudioPCMBuffer& buffer) const;
+    /// To another format than the target's. From three channels on the result is mono, between two samples on
+    /// a straight line.
+    std::vector<float> convertBuffer(const platform::AVAudioPCMBuffer& buffer,
+                                     const platform::AVAudioFormat& format) const;
 
 private:
     using NextBuffer = std::function<const platform::AVAudioPCMBuffer*()>;

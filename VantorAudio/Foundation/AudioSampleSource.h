@@ -83,5 +83,8 @@ Result makeDiskBackedSource(const platform::Path& file, int targetSampleRate);
 
 /// A live input.
 enum class AudioSource { microphone, system };
+constexpr std::string_view description(AudioSource source) {
+    return source == AudioSource::microphone ? "microphone" : "system";
+}
 
 } // namespace vantor

@@ -53,8 +53,8 @@ AudioStream::AudioStream(const Settings& settings)
     buffer_.resize(std::size_t(samplesIn(capacity, settings_.sampleRate, chunkSize_, Case::bufferTooSmall)));
     switch (settings_.startupStrategy) {
     case AudioStreamStartupStrategy::startSilent:
-        writeIndex_ = chunkSize_ - skipSize_;
-        bufferStartTime_ -= settings_.chunkDuration - *settings_.chunkSkip;
+        writeIndex_ = overlapSize();
+        bufferStartTime_ -= chunkOverlap();
         break;
     case AudioStreamStartupStrategy::rampUpChunkSize:
         requiredSize_ = skipSize_;
@@ -114,7 +114,7 @@ std::optional<AudioStream::Chunk> AudioStream::readChunkIfAvailable() {
     if (requiredSize_ < chunkSize_)
         requiredSize_ = std::min(chunkSize_, requiredSize_ + skipSize_);
     else
-        forgetOldest(skipsMissed ? writeIndex_ - (chunkSize_ - skipSize_) : skipSize_);
+        forgetOldest(skipsMissed ? writeIndex_ - overlapSize() : skipSize_);
     return chunk;
 }
 

@@ -55,6 +55,8 @@ public:
     const Settings& settings() const { return settings_; }
     std::int64_t chunkSize() const { return chunkSize_; }
     std::int64_t skipSize() const { return skipSize_; }
+    std::int64_t overlapSize() const { return chunkSize_ - skipSize_; }
+    double chunkOverlap() const { return settings_.chunkDuration - *settings_.chunkSkip; }
 
     struct Chunk {
         std::vector<float> samples;

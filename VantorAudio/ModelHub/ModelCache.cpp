@@ -55,14 +55,6 @@ std::optional<std::string> bundleOf(const std::string& name, const Path& folder)
     }
 }
 
-std::string hashFile(const Path& path, platform::Digest digest) {
-    platform::File file(path, platform::File::Mode::read);
-    std::vector<char> piece(1 << 20);
-    while (const std::size_t size = file.read(piece.data(), piece.size()))
-        digest.update({piece.data(), size});
-    return digest.finishHex();
-}
-
 bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
     using Kind = RemoteFile::ContentID::Kind;
     const auto info = files::linkInfo(local);
@@ -72,7 +64,9 @@ bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
     const bool isBlob = remote.contentID->kind == Kind::gitBlobSHA1;
     platform::Digest digest(isBlob ? platform::Digest::Kind::sha1 : platform::Digest::Kind::sha256);
     if (isBlob) digest.update(fmt::format("blob {}", info->size) + '\0');
-    return hashFile(local, std::move(digest)) == platform::text::lowercased(remote.contentID->digest);
+    platform::File file(local, platform::File::Mode::read);
+    digest.update(file);
+    return digest.finishHex() == platform::text::lowercased(remote.contentID->digest);
 }
 
 /// Also a folder that holds the rest of an interrupted transfer.

@@ -5,6 +5,7 @@
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/SystemInfo.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
+#include "VantorAudio/ModelHub/FileDownloader.h"
 #include "VantorAudio/ModelHub/HFClient.h"
 #include "VantorAudio/ModelHub/ModelCache.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
@@ -94,40 +95,6 @@ bool mayBlameCache(const std::exception& error) {
     return true;
 }
 
-/// Tells, after a second failure, whether the files are shorter than on the hub.
-void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles) {
-    if (offlineMode()) return;
-    const RepoInfo& repo = repoInfo(request.repo);
-    std::vector<std::string> wanted;
-    for (const std::string& name : requiredFiles)
-        wanted.push_back((repo.subPath ? *repo.subPath + "/" : "") + name);
-    const auto include = [&](const std::string& path, bool isFolder) {
-        return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
-            return path == name || path.starts_with(name + "/") || (isFolder && name.starts_with(path + "/"));
-        });
-    };
-    try {
-        const auto listed =
-            HFTreeLister::listTree(repo.remotePath, RepositoryDownload::expectedRevision(request.repo),
-                                   repo.subPath.value_or(""), include);
-        const auto truncated = ModelCache::undersizedFiles(
-            listed, repositoryFolder(request.repo, request.directory), repo.subPath);
-        if (truncated.empty())
-            logger().error(fmt::format(
-                "Load still failing but all {} required {} files match their published HuggingFace sizes — "
-                "the download is intact and re-downloading cannot fix this. The model likely cannot run on "
-                "this hardware/OS; try a different precision or variant.",
-                listed.size(), repo.folderName));
-        else
-            logger().error(fmt::format(
-                "Load still failing and {} {} file(s) are smaller than their published HuggingFace size — "
-                "the cache is truncated; clear it (ModelHub.clearCache) and re-download: {}",
-                truncated.size(), repo.folderName, fmt::join(truncated, ", ")));
-    } catch (const std::exception& error) {
-        logger().warning(fmt::format("Load-failure size diagnosis unavailable: {}", error.what()));
-    }
-}
-
 /// Loads, and after a failure that the files may have caused purges them and loads once more.
 void loadOrPurge(const Request& request, const Names& wanted, const std::function<void()>& purge,
                  const std::function<void(bool fetched)>& load) {
@@ -155,11 +122,19 @@ void loadOrPurge(const Request& request, const Names& wanted, const std::functio
     }
 }
 
+Names neededFiles(const Request& request, const std::vector<std::string>& modelNames) {
+    Names names = ModelNames::getRequiredModelNames(request.repo, request.variant);
+    names.insert(modelNames.begin(), modelNames.end());
+    return names;
+}
+
+/// `fetched` says that a download has reported its half of the progress.
 std::map<std::string, MLModel> openModels(const Request& request, const std::vector<std::string>& names,
-                                          platform::MLComputeUnits computeUnits) {
+                                          platform::MLComputeUnits computeUnits, bool fetched) {
     const auto report = [&](double fraction, const std::string& name) {
         if (request.progressHandler) request.progressHandler({fraction, downloadPhase::Compiling{name}});
     };
+    if (!fetched && request.progressHandler) request.progressHandler({0.5, downloadPhase::Downloading{}});
     const Path folder = repositoryFolder(request.repo, request.directory);
     const auto configuration = MLModelConfigurationUtils::defaultConfiguration(computeUnits);
     std::map<std::string, MLModel> models;
@@ -193,24 +168,60 @@ bool isAvailable(Repo repo) {
     }
 }
 
+void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles) {
+    if (offlineMode()) return;
+    const RepoInfo& repo = repoInfo(request.repo);
+    std::vector<std::string> wanted;
+    for (const std::string& name : requiredFiles)
+        wanted.push_back((repo.subPath ? *repo.subPath + "/" : "") + name);
+    const auto include = [&](const std::string& path, bool isFolder) {
+        return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
+            return path == name || path.starts_with(name + "/") || (isFolder && name.starts_with(path + "/"));
+        });
+    };
+    try {
+        const auto listed =
+            HFTreeLister::listTree(repo.remotePath, RepositoryDownload::expectedRevision(request.repo),
+                                   repo.subPath.value_or(""), include);
+        const auto truncated = ModelCache::undersizedFiles(
+            listed, repositoryFolder(request.repo, request.directory), repo.subPath);
+        if (truncated.empty())
+            logger().error(fmt::format(
+                "Load still failing but all {} required {} files match their published HuggingFace sizes — "
+                "the download is intact and re-downloading cannot fix this. The model likely cannot run on "
+                "this hardware/OS; try a different precision or variant.",
+                listed.size(), repo.folderName));
+        else
+            logger().error(fmt::format(
+                "Load still failing and {} {} file(s) are smaller than their published HuggingFace size — "
+                "the cache is truncated; clear it (ModelHub.clearCache) and re-download: {}",
+                truncated.size(), repo.folderName, fmt::join(truncated, ", ")));
+    } catch (const std::exception& error) {
+        logger().warning(fmt::format("Load-failure size diagnosis unavailable: {}", error.what()));
+    }
+}
+
 std::map<std::string, MLModel> loadModels(const Request& request, const std::vector<std::string>& modelNames,
                                           platform::MLComputeUnits computeUnits) {
     files::createFolder(request.directory);
-    Names wanted = ModelNames::getRequiredModelNames(request.repo, request.variant);
-    wanted.insert(modelNames.begin(), modelNames.end());
     std::map<std::string, MLModel> models;
     loadOrPurge(
-        request, wanted,
+        request, neededFiles(request, modelNames),
         [&] {
             logger().info(fmt::format("Deleting {} and re-downloading…", fmt::join(modelNames, ", ")));
             ModelCache::purgeCorruptedFiles(modelNames, repositoryFolder(request.repo, request.directory));
         },
-        [&](bool fetched) {
-            if (!fetched && request.progressHandler)
-                request.progressHandler({0.5, downloadPhase::Downloading{}});
-            models = openModels(request, modelNames, computeUnits);
-        });
+        [&](bool fetched) { models = openModels(request, modelNames, computeUnits, fetched); });
     return models;
+}
+
+std::map<std::string, MLModel> loadModelsOnce(const Request& request,
+                                              const std::vector<std::string>& modelNames,
+                                              platform::MLComputeUnits computeUnits) {
+    SystemInfo::logOnce(logger());
+    files::createFolder(request.directory);
+    return openModels(request, modelNames, computeUnits,
+                      ensureFiles(request, neededFiles(request, modelNames)));
 }
 
 void loadWithRecovery(const Request& request, const Names& requiredFiles, const std::function<void()>& load) {
@@ -221,6 +232,11 @@ void loadWithRecovery(const Request& request, const Names& requiredFiles, const 
             ModelCache::purgeCorruptedCache(repositoryFolder(request.repo, request.directory));
         },
         [&](bool) { load(); });
+}
+
+std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts,
+                      double minBackoff) {
+    return FileDownloader::fetchData(url, description, maxAttempts, minBackoff);
 }
 
 void clearCache(Repo repo, const Path& directory) {

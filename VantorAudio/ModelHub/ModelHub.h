@@ -54,12 +54,20 @@ struct Request {
 std::map<std::string, platform::MLModel>
 loadModels(const Request& request, const std::vector<std::string>& modelNames,
            platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
+/// The same without a second chance.
+std::map<std::string, platform::MLModel>
+loadModelsOnce(const Request& request, const std::vector<std::string>& modelNames,
+               platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
 
 /// The same around a function of the caller's: makes sure of the files, and when `load` fails, fetches the
 /// whole repository anew and calls it once more. Its cancellation, network errors and
 /// ModelCachePreservingErrors leave the files alone.
 void loadWithRecovery(const Request& request, const std::set<std::string>& requiredFiles,
                       const std::function<void()>& load);
+
+/// For a load that failed with fresh files too: tells in the log whether they are shorter than on the hub.
+/// Never throws.
+void logLoadFailureSizeDiagnosis(const Request& request, const std::set<std::string>& requiredFiles);
 
 /// Fetches what is missing of the variant's files, of `additionalModelNames` and of the repository's small
 /// files. Reports fractions up to 0.5: the other half is for opening the models.
@@ -68,6 +76,10 @@ void download(const Request& request, const std::set<std::string>& additionalMod
 /// below `request.directory`. `shouldSkip` gets paths of files and folders.
 void downloadSubdirectory(const Request& request, const std::string& subdirectory,
                           const std::function<bool(const std::string& path)>& shouldSkip = {});
+
+/// A small file in memory, after several attempts. `description` names it in messages.
+std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts = 4,
+                      double minBackoff = 1);
 
 /// Removes a repository's files; throws when there are none.
 void clearCache(Repo repo, const platform::Path& directory);

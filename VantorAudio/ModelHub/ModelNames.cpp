@@ -6,6 +6,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 namespace vantor::ModelNames {
 namespace {
 
@@ -23,6 +25,16 @@ Files unifiedModels(const std::string& prefix, const Variant& variant,
         files.insert(offlineEncoderFile(variant->ends_with("fp16") ? UnifiedEncoderPrecision::fp16
                                                                    : UnifiedEncoderPrecision::int8));
     return files;
+}
+
+constexpr std::array parakeetPrecisions{"int8", "int8-v2", "int4"};
+constexpr std::array canaryPrecisions{"int4", "fp16", "int8"};
+
+/// The case whose text this is; `texts` holds them in the order of the cases.
+template<class Choice>
+std::optional<Choice> choiceOf(const Variant& text, const auto& texts) {
+    const auto found = std::find(texts.begin(), texts.end(), text);
+    return found == texts.end() ? std::nullopt : std::optional(Choice(found - texts.begin()));
 }
 
 std::string withPrecision(const std::string& name, UnifiedEncoderPrecision precision) {
@@ -49,11 +61,11 @@ std::string ASR::encoderFileName(ParakeetEncoderPrecision precision) {
     }
     return encoderFile;
 }
+std::string ASR::rawValue(ParakeetEncoderPrecision precision) {
+    return parakeetPrecisions.at(std::size_t(precision));
+}
 std::optional<ParakeetEncoderPrecision> ASR::encoderPrecision(const Variant& text) {
-    if (text == "int8") return ParakeetEncoderPrecision::int8;
-    if (text == "int8-v2") return ParakeetEncoderPrecision::int8V2;
-    if (text == "int4") return ParakeetEncoderPrecision::int4;
-    return std::nullopt;
+    return choiceOf<ParakeetEncoderPrecision>(text, parakeetPrecisions);
 }
 Files ASR::requiredModels() { return {preprocessorFile, encoderFile, decoderFile, jointFile}; }
 Files ASR::requiredModelsFused() { return {preprocessorFile, decoderFile, jointFile}; }
@@ -157,9 +169,10 @@ Files LocalVQE::requiredModels(const Variant& key) {
     return all;
 }
 
-std::string Sortformer::subdirectory(ModelPrecision precision) {
-    return precision == ModelPrecision::fp16 ? "v3/fp16" : "v3/palettized";
+std::string Sortformer::rawValue(ModelPrecision precision) {
+    return precision == ModelPrecision::fp16 ? "fp16" : "palettized";
 }
+std::string Sortformer::subdirectory(ModelPrecision precision) { return "v3/" + rawValue(precision); }
 std::string Sortformer::name(Variant variant) {
     static constexpr std::array names{"Sortformer_v2",           "Sortformer_v2.1",
                                       "SortformerNvidiaLow_v2",  "SortformerNvidiaLow_v2.1",
@@ -323,11 +336,11 @@ Files CohereTranscribe::requiredModels(const Variant& generation) {
                                  : decoderCacheExternalV3File};
 }
 
+std::string Canary::rawValue(CanaryPrecision precision) {
+    return canaryPrecisions.at(std::size_t(precision));
+}
 std::optional<CanaryPrecision> Canary::precision(const Variant& text) {
-    if (text == "int4") return CanaryPrecision::int4;
-    if (text == "fp16") return CanaryPrecision::fp16;
-    if (text == "int8") return CanaryPrecision::int8;
-    return std::nullopt;
+    return choiceOf<CanaryPrecision>(text, canaryPrecisions);
 }
 static const char* canarySuffix(CanaryPrecision precision) {
     static constexpr std::array suffixes{"Int4", "", "Int8"};

@@ -79,7 +79,7 @@ constexpr auto jointV3File = "JointDecisionv3.mlmodelc";
 constexpr auto ctcHeadFile = "CtcHead.mlmodelc";
 constexpr auto vocabularyFile = "parakeet_vocab.json";
 std::string encoderFileName(ParakeetEncoderPrecision precision);
-/// "int8", "int8-v2" or "int4".
+std::string rawValue(ParakeetEncoderPrecision precision); ///< "int8", "int8-v2" or "int4": a variant's text
 std::optional<ParakeetEncoderPrecision> encoderPrecision(const Variant& text);
 Files requiredModels();
 Files requiredModelsFused(); ///< without an encoder of its own
@@ -94,6 +94,8 @@ Files requiredModels();
 } // namespace CTC
 
 namespace NemotronTranscribeLite {
+constexpr auto encoder = "lite_encoder_w48";
+constexpr auto ctcHead = "lite_ctc_head_w48";
 constexpr auto encoderFile = "coreml/lite_encoder_w48.mlmodelc";
 constexpr auto ctcHeadFile = "coreml/lite_ctc_head_w48.mlmodelc";
 constexpr auto vocabularyFile = "assets/vocab.json";
@@ -251,6 +253,7 @@ inline constexpr std::array allVariants{
     Variant::fastV2,        Variant::fastV2_1,        Variant::balancedV2,   Variant::balancedV2_1,
     Variant::highContextV2, Variant::highContextV2_1, Variant::efficientV2_1};
 constexpr Variant defaultVariant = Variant::fastV2_1;
+std::string rawValue(ModelPrecision precision); ///< "fp16" or "palettized"
 std::string subdirectory(ModelPrecision precision);
 std::string name(Variant variant);
 std::string bundle(Variant variant, ModelPrecision precision = ModelPrecision::fp16);
@@ -388,7 +391,8 @@ namespace Canary {
 constexpr auto preprocessorFile = "Preprocessor.mlmodelc";
 constexpr auto projectionFile = "Projection.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
-std::optional<CanaryPrecision> precision(const Variant& text); ///< "int4", "fp16", "int8"
+std::string rawValue(CanaryPrecision precision); ///< "int4", "fp16" or "int8": a variant's text
+std::optional<CanaryPrecision> precision(const Variant& text);
 std::string encoderFile(CanaryPrecision precision);
 std::string decoderFile(CanaryPrecision precision);
 Files requiredModels(CanaryPrecision precision);

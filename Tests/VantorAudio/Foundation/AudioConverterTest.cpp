@@ -67,7 +67,8 @@ TEST(AudioConverter, ManyChannelsBecomeTheirMean) {
     for (std::size_t i = 0; i < 7; ++i)
         for (std::size_t c = 0; c < 3; ++c) buffer.floatChannelData(c)[i] = float(i * c);
     EXPECT_THAT(AudioConverter().resampleBuffer(buffer), ElementsAre(0, 3));
-    EXPECT_THAT(AudioConverter(48000.0).resampleBuffer(buffer), ElementsAre(0, 1, 2, 3, 4, 5, 6));
+    EXPECT_THAT(AudioConverter().convertBuffer(buffer, AVAudioFormat::standard(48000, 1)),
+                ElementsAre(0, 1, 2, 3, 4, 5, 6));
 
     AVAudioPCMBuffer stereo(AVAudioFormat::standard(16000, 2), 2);
     stereo.setFrameLength(2);

@@ -2,6 +2,7 @@
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/HFClient.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
 
 #include <gmock/gmock.h>
 
@@ -156,11 +157,10 @@ TEST_F(FileDownloader, EndsTransfersThatStallOrTrickle) {
 
 TEST_F(FileDownloader, SmallFilesComeIntoMemory) {
     server.hub.inTurn("/vocab.json", {{.status = 500}, {.body = "{}"}});
-    EXPECT_EQ(vantor::FileDownloader::fetchData(server.hub.url("/vocab.json"), "vocabulary", 2, 0.001), "{}");
+    EXPECT_EQ(ModelHub::fetchFile(server.hub.url("/vocab.json"), "vocabulary", 2, 0.001), "{}");
     EXPECT_EQ(server.hub.requests().at(0).header("authorization"), "Bearer secret");
     HFClient::setOfflineMode(true);
-    EXPECT_THROW(vantor::FileDownloader::fetchData(server.hub.url("/vocab.json"), "vocabulary"),
-                 DownloadError);
+    EXPECT_THROW(ModelHub::fetchFile(server.hub.url("/vocab.json"), "vocabulary"), DownloadError);
     EXPECT_THAT(download(), HasSubstr("offline mode: download(model.bin) blocked"));
     HFClient::setOfflineMode(false);
     EXPECT_TRUE(requests.empty());

@@ -96,6 +96,8 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     server.add(repository, diarizerFiles());
     install();
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
+    EXPECT_THROW(ModelHub::loadModelsOnce(request, small), platform::MLModelError);
+    EXPECT_EQ(transfers(), 0u);
     EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
     EXPECT_TRUE(logged("Deleting PldaRho.mlmodelc, FBank.mlmodelc and re-downloading…"));
     EXPECT_EQ(transfers(), 8u); // both models' files
@@ -199,6 +201,8 @@ TEST(ModelNames, VariantsChooseTheFiles) {
                 ElementsAre("100ms/ls_eend_ami_100ms.mlmodelc"));
     EXPECT_EQ(getRequiredModelNames(Repo::lseendAmi).size(), 20u);
     EXPECT_TRUE(getRequiredModelNames(Repo::canary1bV2).contains("EncoderInt4.mlmodelc"));
+    EXPECT_TRUE(getRequiredModelNames(Repo::canary1bV2, ModelNames::Canary::rawValue(CanaryPrecision::fp16))
+                    .contains("Encoder.mlmodelc"));
     EXPECT_TRUE(getRequiredModelNames(Repo::parakeetUnified, "offline-fp16")
                     .contains("parakeet_unified_encoder.mlmodelc"));
     EXPECT_EQ(getRequiredModelNames(Repo::parakeetUnified, "streaming").size(), 4u);

@@ -61,7 +61,7 @@ std::shared_ptr<WhisperTranscriber> smallModel(const Path& folder) {
     return transcriber;
 }
 
-/// Files that this process could write its sound to. Shared memory and the test's own output are none.
+/// Files that this process could write its sound to. Shared memory is none, nor is the test's own output.
 std::vector<Path> writableFiles() {
     std::vector<Path> found;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
@@ -89,6 +89,7 @@ protected:
 };
 
 TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
+    const std::vector<Path> inherited = writableFiles(); // a test runner leaves its log open
     test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone("desk", 48'000, 2);
     std::vector<float> far, near;
@@ -109,7 +110,9 @@ TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     const double begun = Date::now() - database.startedAt;
     microphone->hear(tripled(near));
     caller->wait();
-    for (const Path& file : writableFiles()) EXPECT_EQ(file.parent_path(), database.folder.path());
+    for (const Path& file : writableFiles())
+        if (std::ranges::find(inherited, file) == inherited.end())
+            EXPECT_EQ(file.parent_path(), database.folder.path());
     microphone->wait();
     std::this_thread::sleep_for(std::chrono::seconds(1));
     EXPECT_GE(database.store->segmentCount(database.meetingId), 3) << "written down as they talk";

@@ -110,9 +110,10 @@ TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     const double begun = Date::now() - database.startedAt;
     microphone->hear(tripled(near));
     caller->wait();
-    for (const Path& file : writableFiles())
-        if (std::ranges::find(inherited, file) == inherited.end())
-            EXPECT_EQ(file.parent_path(), database.folder.path());
+    for (const Path& file : writableFiles()) {
+        if (std::ranges::find(inherited, file) != inherited.end()) continue;
+        EXPECT_EQ(file.parent_path(), database.folder.path());
+    }
     microphone->wait();
     std::this_thread::sleep_for(std::chrono::seconds(1));
     EXPECT_GE(database.store->segmentCount(database.meetingId), 3) << "written down as they talk";

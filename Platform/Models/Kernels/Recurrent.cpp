@@ -1,5 +1,6 @@
 #include "Platform/Models/Kernels/Elementwise.h"
 #include "Platform/Models/Kernels/Gemm.h"
+#include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Kernels/RealFunctions.h"
 #include "Platform/Models/MLModelError.h"
 
@@ -76,33 +77,73 @@ public:
     TensorType output() const { return {Kind::real, {givesSequence ? steps : 1, batch, width()}}; }
     TensorType state() const { return {Kind::real, {batch, width()}}; }
 
-    /// Goes through the steps of every direction. `step(weights, gates of the input, hidden state,
-    /// direction)` updates the hidden state, a batch of rows without gaps.
-    template<typename Step>
-    void walk(const Run& run, std::int64_t gates, float* fromInput, float* state, const Step& step) const {
-        const std::int64_t rowSize = gates * hidden;
-        for (std::size_t i = 0; i < directions.size(); ++i) {
-            const Weights& weights = directions[i];
-            const std::int64_t column = static_cast<std::int64_t>(i) * hidden;
+    /// Some rows of the batch on their way in one direction. The memory is theirs alone; in each array they
+    /// lie without gaps.
+    struct Walk {
+        const Weights& weights;
+        std::int64_t rows;
+        std::int64_t inWholeState; ///< where their part of a state of all rows and directions begins
+        float *fromHidden, *state, *extra;
+    };
+    std::size_t scratchBytes(std::int64_t gates) const {
+        return static_cast<std::size_t>(width() * batch * ((steps + 1) * gates + 2)) * sizeof(float);
+    }
+
+    /// Goes through the steps of every direction. `begin(walk)` comes first, `step(walk, gates of the input)`
+    /// updates the hidden state, `end(walk)` comes last.
+    template<typename Begin, typename Step, typename End>
+    void walk(const Run& run, std::int64_t gates, const Begin& begin, const Step& step,
+              const End& end) const {
+        const std::int64_t rowSize = gates * hidden, ways = static_cast<std::int64_t>(directions.size());
+        float* const fromInput = run.scratch<float>();
+        float* const fromHidden = fromInput + ways * steps * batch * rowSize;
+        float* const states = fromHidden + ways * batch * rowSize;
+        float* const extras = states + ways * batch * hidden;
+        for (std::int64_t way = 0; way < ways; ++way) {
+            const Weights& weights = directions[static_cast<std::size_t>(way)];
             Finish finish;
             if (weights.inputBias) finish.columnBias = run.in<float>(*weights.inputBias);
             multiply(steps * batch, rowSize, inputs, {run.in<float>(x), inputs, false},
-                     {run.in<float>(weights.input), inputs, true}, fromInput, rowSize, finish);
-            copyRows(run.in<float>(initialHidden) + column, width(), state, hidden);
-            for (std::int64_t j = 0; j < steps; ++j) {
-                const std::int64_t at = startsReverse || i == 1 ? steps - 1 - j : j;
-                step(weights, fromInput + at * batch * rowSize, state, column);
-                if (givesSequence)
-                    copyRows(state, hidden, run.out<float>() + at * batch * width() + column, width());
-            }
-            if (!givesSequence) copyRows(state, hidden, run.out<float>() + column, width());
-            copyRows(state, hidden, run.out<float>(1) + column, width());
+                     {run.in<float>(weights.input), inputs, true}, fromInput + way * steps * batch * rowSize,
+                     rowSize, finish);
         }
+
+        // Each step waits for the one before, but rows and directions don't wait for each other.
+        const std::int64_t most = steps > 1 ? std::max<std::int64_t>(batch, 1) : 1;
+        const std::int64_t groups = std::clamp<std::int64_t>(coresInUse() / ways, 1, most);
+        const auto walkPart = [&](std::int64_t part) {
+            const std::int64_t way = part / groups, group = part % groups, first = batch * group / groups;
+            const Walk walk{directions[static_cast<std::size_t>(way)],
+                            batch * (group + 1) / groups - first,
+                            first * width() + way * hidden,
+                            fromHidden + (way * batch + first) * rowSize,
+                            states + (way * batch + first) * hidden,
+                            extras + (way * batch + first) * hidden};
+            copyRows(run.in<float>(initialHidden) + walk.inWholeState, width(), walk.state, hidden,
+                     walk.rows);
+            begin(walk);
+            for (std::int64_t i = 0; i < steps; ++i) {
+                const std::int64_t at = startsReverse || way == 1 ? steps - 1 - i : i;
+                step(walk, fromInput + ((way * steps + at) * batch + first) * rowSize);
+                if (givesSequence)
+                    copyRows(walk.state, hidden, run.out<float>() + at * batch * width() + walk.inWholeState,
+                             width(), walk.rows);
+            }
+            if (!givesSequence)
+                copyRows(walk.state, hidden, run.out<float>() + walk.inWholeState, width(), walk.rows);
+            copyRows(walk.state, hidden, run.out<float>(1) + walk.inWholeState, width(), walk.rows);
+            end(walk);
+        };
+        if (ways * groups == 1)
+            walkPart(0); // whose products may use all cores
+        else
+            runParts(ways * groups, PartialWork(walkPart));
     }
 
     /// One direction's part of a state, whose rows lie so far apart.
-    void copyRows(const float* from, std::int64_t fromStep, float* to, std::int64_t toStep) const {
-        for (std::int64_t row = 0; row < batch; ++row)
+    void copyRows(const float* from, std::int64_t fromStep, float* to, std::int64_t toStep,
+                  std::int64_t rows) const {
+        for (std::int64_t row = 0; row < rows; ++row)
             std::copy_n(from + row * fromStep, hidden, to + row * toStep);
     }
 };
@@ -126,28 +167,29 @@ Kernel lstm(Call& call) {
     const Layer layer(call, gates);
     const Operand initialCell = realInput(call, "initial_c");
     if (initialCell.type != layer.initialHidden.type) call.refuse("its state doesn't fit its input");
-    const std::int64_t size = layer.hidden, rows = layer.batch;
+    const std::int64_t size = layer.hidden;
     Kernel kernel;
     kernel.results = {layer.output(), layer.state(), layer.state()};
-    kernel.scratchBytes =
-        static_cast<std::size_t>((layer.steps + 1) * rows * gates * size + 2 * rows * size) * sizeof(float);
+    kernel.scratchBytes = layer.scratchBytes(gates);
     kernel.run = [=](const Run& run) {
-        float* const fromInput = run.scratch<float>();
-        float* const fromHidden = fromInput + layer.steps * rows * gates * size;
-        float* const state = fromHidden + rows * gates * size;
-        float* const cell = state + rows * size;
-        // The cell's state lives in its result, which one direction after the other fills.
-        std::copy_n(run.in<float>(initialCell), rows * layer.width(), run.out<float>(2));
-        layer.walk(run, gates, fromInput, state,
-                   [&](const Weights& weights, const float* input, float* hidden, std::int64_t column) {
-                       multiply(rows, gates * size, size, {hidden, size, false},
-                                {run.in<float>(weights.hidden), size, true}, fromHidden, gates * size);
-                       layer.copyRows(run.out<float>(2) + column, layer.width(), cell, size);
-                       for (std::int64_t row = 0; row < rows; ++row)
-                           lstmCell(input + row * gates * size, fromHidden + row * gates * size,
-                                    cell + row * size, hidden + row * size, size);
-                       layer.copyRows(cell, size, run.out<float>(2) + column, layer.width());
-                   });
+        using Walk = Layer::Walk;
+        layer.walk(
+            run, gates,
+            [&](const Walk& walk) {
+                layer.copyRows(run.in<float>(initialCell) + walk.inWholeState, layer.width(), walk.extra,
+                               size, walk.rows);
+            },
+            [&](const Walk& walk, const float* input) {
+                multiply(walk.rows, gates * size, size, {walk.state, size, false},
+                         {run.in<float>(walk.weights.hidden), size, true}, walk.fromHidden, gates * size);
+                for (std::int64_t row = 0; row < walk.rows; ++row)
+                    lstmCell(input + row * gates * size, walk.fromHidden + row * gates * size,
+                             walk.extra + row * size, walk.state + row * size, size);
+            },
+            [&](const Walk& walk) {
+                layer.copyRows(walk.extra, size, run.out<float>(2) + walk.inWholeState, layer.width(),
+                               walk.rows);
+            });
     };
     return kernel;
 }
@@ -158,44 +200,40 @@ Kernel gru(Call& call) {
     const Layer layer(call, gates);
     // Whether the reset gate acts on the product with the hidden state, or on the state before it.
     const bool resetsAfter = call.boolean("reset_after", false);
-    const std::int64_t size = layer.hidden, rows = layer.batch;
+    const std::int64_t size = layer.hidden;
     Kernel kernel;
     kernel.results = {layer.output(), layer.state()};
-    kernel.scratchBytes =
-        static_cast<std::size_t>((layer.steps + 1) * rows * gates * size + 2 * rows * size) * sizeof(float);
+    kernel.scratchBytes = layer.scratchBytes(gates);
     kernel.run = [=](const Run& run) {
-        float* const fromInput = run.scratch<float>();
-        float* const fromHidden = fromInput + layer.steps * rows * gates * size;
-        float* const state = fromHidden + rows * gates * size;
-        float* const reset = state + rows * size;
-        layer.walk(
-            run, gates, fromInput, state,
-            [&](const Weights& weights, const float* input, float* hidden, std::int64_t) {
-                const float* const matrix = run.in<float>(weights.hidden);
-                const float* const bias = weights.hiddenBias ? run.in<float>(*weights.hiddenBias) : nullptr;
-                multiply(rows, gates * size, size, {hidden, size, false}, {matrix, size, true}, fromHidden,
-                         gates * size, {nullptr, bias});
-                const auto gate = [&](std::int64_t row, std::int64_t number, std::int64_t i) {
-                    const std::int64_t at = (row * gates + number) * size + i;
-                    return logistic(input[at] + fromHidden[at]);
-                };
-                if (!resetsAfter) {
-                    for (std::int64_t row = 0; row < rows; ++row)
-                        for (std::int64_t i = 0; i < size; ++i)
-                            reset[row * size + i] = gate(row, 0, i) * hidden[row * size + i];
-                    multiply(rows, size, size, {reset, size, false}, {matrix + size * size, size, true},
-                             fromHidden + size, gates * size, {nullptr, bias ? bias + size : nullptr});
-                }
+        const auto nothing = [](const Layer::Walk&) {};
+        const auto step = [&](const Layer::Walk& walk, const float* input) {
+            const auto& [weights, rows, inWholeState, fromHidden, hidden, reset] = walk;
+            const float* const matrix = run.in<float>(weights.hidden);
+            const float* const bias = weights.hiddenBias ? run.in<float>(*weights.hiddenBias) : nullptr;
+            multiply(rows, gates * size, size, {hidden, size, false}, {matrix, size, true}, fromHidden,
+                     gates * size, {nullptr, bias});
+            const auto gate = [&](std::int64_t row, std::int64_t number, std::int64_t i) {
+                const std::int64_t at = (row * gates + number) * size + i;
+                return logistic(input[at] + walk.fromHidden[at]);
+            };
+            if (!resetsAfter) {
                 for (std::int64_t row = 0; row < rows; ++row)
-                    for (std::int64_t i = 0; i < size; ++i) {
-                        const std::int64_t at = (row * gates + 1) * size + i;
-                        const float kept = gate(row, 2, i);
-                        const float output = hyperbolicTangent(
-                            input[at] + (resetsAfter ? gate(row, 0, i) : 1) * fromHidden[at]);
-                        float& element = hidden[row * size + i];
-                        element = (1 - kept) * output + kept * element;
-                    }
-            });
+                    for (std::int64_t i = 0; i < size; ++i)
+                        reset[row * size + i] = gate(row, 0, i) * hidden[row * size + i];
+                multiply(rows, size, size, {reset, size, false}, {matrix + size * size, size, true},
+                         fromHidden + size, gates * size, {nullptr, bias ? bias + size : nullptr});
+            }
+            for (std::int64_t row = 0; row < rows; ++row)
+                for (std::int64_t i = 0; i < size; ++i) {
+                    const std::int64_t at = (row * gates + 1) * size + i;
+                    const float kept = gate(row, 2, i);
+                    const float output =
+                        hyperbolicTangent(input[at] + (resetsAfter ? gate(row, 0, i) : 1) * fromHidden[at]);
+                    float& element = hidden[row * size + i];
+                    element = (1 - kept) * output + kept * element;
+                }
+        };
+        layer.walk(run, gates, nothing, step, nothing);
     };
     return kernel;
 }

@@ -8,23 +8,24 @@
 namespace lavena {
 
 DiarizationEngine::DiarizationEngine()
-    : DiarizationEngine([diarizer = std::make_shared<SpeakerDiarizer>()](auto audio) {
+    : DiarizationEngine([diarizer = std::make_shared<SpeakerDiarizer>()](auto audio, Heard& heard) {
           diarizer->prepare(); // tries again after a failure
-          return diarizer->diarize(std::move(audio));
+          return diarizer->diarize(std::move(audio), &heard);
       }) {}
 
 DiarizationEngine::DiarizationEngine(Pass pass)
     : pass_(std::move(pass)), cancellation_(platform::Cancellation::current()) {}
 
-std::vector<SpeakerTurn> DiarizationEngine::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio) {
+std::vector<SpeakerTurn> DiarizationEngine::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
+                                                    Heard& heard) {
     platform::Task<std::vector<SpeakerTurn>> task;
     {
         std::lock_guard lock(mutex_);
         task = platform::Task<std::vector<SpeakerTurn>>(
-            [pass = pass_, before = last_, audio = std::move(audio)] {
+            [pass = pass_, before = last_, audio = std::move(audio), &heard] {
                 if (before) before.wait();
                 platform::checkCancellation();
-                return pass(audio);
+                return pass(audio, heard);
             },
             cancellation_);
         last_ = task;

@@ -8,6 +8,10 @@
 #include <mutex>
 #include <vector>
 
+namespace vantor {
+struct PreparedDiarization;
+}
+
 namespace lavena {
 
 class SpeakerAudioSnapshot;
@@ -16,7 +20,9 @@ class SpeakerAudioSnapshot;
 /// other, in the order of the calls. Any thread.
 class DiarizationEngine {
 public:
-    using Pass = std::function<std::vector<SpeakerTurn>(std::shared_ptr<const SpeakerAudioSnapshot>)>;
+    /// What the passes over one meeting leave for each other; see SpeakerDiarizer.
+    using Heard = std::shared_ptr<const vantor::PreparedDiarization>;
+    using Pass = std::function<std::vector<SpeakerTurn>(std::shared_ptr<const SpeakerAudioSnapshot>, Heard&)>;
 
     /// With a SpeakerDiarizer of its own, which the first pass loads and the others keep.
     DiarizationEngine();
@@ -24,7 +30,7 @@ public:
 
     /// Waits for its turn and the pass, and throws what that throws. Cancelling the caller doesn't end a
     /// pass; cancelling the task in which the engine was made does.
-    std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio);
+    std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio, Heard& heard);
 
 private:
     const Pass pass_;

@@ -51,30 +51,30 @@ bool MeetingDiarization::finish() {
         running_ = finished_ = true;
         break;
     }
-    struct LetGo {
-        SpeakerAudioBuffer& audio;
-        ~LetGo() { audio.clear(); }
-    } letGo{*audio};
     return pass(true);
 }
 
 bool MeetingDiarization::pass(bool final) {
     struct End {
         MeetingDiarization& of;
+        const bool letsGo;
         ~End() {
+            if (letsGo) {
+                of.audio->clear();
+                of.heard_.reset();
+            }
             std::lock_guard lock(of.mutex_);
             of.running_ = false;
         }
-    } end{*this};
+    } end{*this, final};
     try {
-        const auto heard = audio->snapshot();
-        if (heard->sampleCount() < 1) return false;
-        lastPassSeconds_ =
-            heard->duration(); // a failed pass counts too, or it would be tried again and again
-        const auto turns = SpeakerTurns::relabel(engine_->diarize(heard), previous_);
+        const auto sound = audio->snapshot();
+        if (sound->sampleCount() < 1) return false;
+        lastPassSeconds_ = sound->duration(); // a failed pass counts too, or the next tick would repeat it
+        const auto turns = SpeakerTurns::relabel(engine_->diarize(sound, heard_), previous_);
         if (turns.empty()) return false;
         previous_ = turns;
-        store_->replaceSpeakerTurns(meetingId_, turns, heard->duration(), final);
+        store_->replaceSpeakerTurns(meetingId_, turns, sound->duration(), final);
         return true;
     } catch (const std::exception& error) {
         platform::log(platform::LogLevel::error, "local.lavena", "speakers",

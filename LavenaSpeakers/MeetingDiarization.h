@@ -7,6 +7,10 @@
 #include <mutex>
 #include <vector>
 
+namespace vantor {
+struct PreparedDiarization;
+}
+
 namespace lavena {
 
 class DiarizationEngine;
@@ -45,8 +49,9 @@ private:
     std::mutex mutex_; ///< for the two flags; the rest belongs to the pass that runs
     bool running_ = false;
     bool finished_ = false;
-    std::vector<SpeakerTurn> previous_; ///< of the last pass that found any
-    double lastPassSeconds_ = 0;        ///< length of the sound at the last pass, 0 before the first
+    std::shared_ptr<const vantor::PreparedDiarization> heard_; ///< spares the next pass what this one heard
+    std::vector<SpeakerTurn> previous_;                        ///< of the last pass that found any
+    double lastPassSeconds_ = 0; ///< length of the sound at the last pass, 0 before the first
 };
 
 } // namespace lavena

@@ -19,11 +19,11 @@ vantor::OfflineDiarizerConfig configuration(std::optional<int> speakers, std::op
     return config;
 }
 
-template<class Audio>
-std::vector<SpeakerTurn> turns(vantor::OfflineDiarizerManager& manager, Audio audio) {
+template<class Diarize>
+std::vector<SpeakerTurn> turns(const Diarize& diarize) {
     std::vector<LabelledSegment> segments;
     try {
-        for (const auto& segment : manager.process(std::move(audio)).segments)
+        for (const auto& segment : diarize().segments)
             segments.push_back({segment.startTimeSeconds, segment.endTimeSeconds, segment.speakerId});
     } catch (const vantor::OfflineDiarizationError& error) {
         // Others who listen all the time are no failure.
@@ -54,11 +54,17 @@ void SpeakerDiarizer::prepare() {
 }
 
 std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::vector<float> samples) {
-    return turns(*manager_, std::move(samples));
+    return turns([&] { return manager_->process(std::move(samples)); });
 }
 
-std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio) {
-    return turns(*manager_, std::move(audio));
+std::vector<SpeakerTurn> SpeakerDiarizer::diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
+                                                  std::shared_ptr<const vantor::PreparedDiarization>* heard) {
+    return turns([&] {
+        const auto prepared = std::make_shared<const vantor::PreparedDiarization>(
+            manager_->prepare(std::move(audio), 0, {}, heard ? heard->get() : nullptr));
+        if (heard) *heard = prepared;
+        return manager_->cluster(*prepared);
+    });
 }
 
 } // namespace lavena

@@ -9,7 +9,8 @@
 
 namespace vantor {
 class OfflineDiarizerManager;
-}
+struct PreparedDiarization;
+} // namespace vantor
 
 namespace lavena {
 
@@ -35,7 +36,10 @@ public:
     void prepare();
 
     std::vector<SpeakerTurn> diarize(std::vector<float> samples);
-    std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio);
+    /// `heard` is what the last pass over the same meeting left, and is left for the next one: so a pass only
+    /// listens to what is new. It holds the meeting's sound.
+    std::vector<SpeakerTurn> diarize(std::shared_ptr<const SpeakerAudioSnapshot> audio,
+                                     std::shared_ptr<const vantor::PreparedDiarization>* heard = nullptr);
 
 private:
     const platform::Path folder_;

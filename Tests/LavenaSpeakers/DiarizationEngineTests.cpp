@@ -24,7 +24,7 @@ TEST(DiarizationEngineTests, RunsOnePassAfterTheOtherPastAFailure) {
     Stream<int> begun;
     Stream<bool> mayGoOn;
     std::atomic<int> running = 0;
-    DiarizationEngine engine([&](const auto& audio) {
+    DiarizationEngine engine([&](const auto& audio, auto&) {
         const int length = int(audio->duration());
         EXPECT_EQ(++running, 1);
         begun.push(length);
@@ -36,7 +36,10 @@ TEST(DiarizationEngineTests, RunsOnePassAfterTheOtherPastAFailure) {
     using Pass = Task<std::vector<SpeakerTurn>>;
     std::vector<Pass> passes;
     for (int length = 1; length <= 3; ++length) {
-        passes.push_back(Pass([&engine, length] { return engine.diarize(seconds(length)); }));
+        passes.push_back(Pass([&engine, length] {
+            DiarizationEngine::Heard heard;
+            return engine.diarize(seconds(length), heard);
+        }));
         if (length == 1) {
             EXPECT_EQ(begun.next(), 1); // the others queue behind it
         }
@@ -54,13 +57,16 @@ TEST(DiarizationEngineTests, EndsItsPassesWithTheTaskThatMadeIt) {
     Stream<bool> begun;
     {
         const platform::CancellationScope scope(program);
-        engine = std::make_unique<DiarizationEngine>([&](const auto&) -> std::vector<SpeakerTurn> {
+        engine = std::make_unique<DiarizationEngine>([&](const auto&, auto&) -> std::vector<SpeakerTurn> {
             begun.push(true);
             platform::sleepSeconds(600);
             return {};
         });
     }
-    const Task<> meeting([&] { engine->diarize(seconds(1)); });
+    const Task<> meeting([&] {
+        DiarizationEngine::Heard heard;
+        engine->diarize(seconds(1), heard);
+    });
     begun.next();
     program.cancel();
     EXPECT_THROW(meeting.value(), platform::CancellationError);

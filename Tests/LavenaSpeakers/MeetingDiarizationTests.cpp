@@ -6,6 +6,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
 #include "Platform/Tasks/Stream.h"
+#include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 
 #include <gmock/gmock.h>
 
@@ -31,13 +32,18 @@ protected:
         return std::vector<SpeakerTurn>{{0, seconds, 1}};
     };
 
+    std::weak_ptr<const vantor::PreparedDiarization> left; ///< by a pass for the next
+
     const platform::TemporaryFolder folder;
     const std::shared_ptr<TranscriptStore> store =
         std::make_shared<TranscriptStore>(folder / "lavena.sqlite");
     const std::int64_t meetingId = store->createMeeting("Call", platform::Date::now()).id;
-    MeetingDiarization meeting{
-        std::make_shared<DiarizationEngine>([this](const auto& audio) { return find(audio->duration()); }),
-        store, meetingId};
+    MeetingDiarization meeting{std::make_shared<DiarizationEngine>([this](const auto& audio, auto& heard) {
+                                   heard = std::make_shared<const vantor::PreparedDiarization>();
+                                   left = heard;
+                                   return find(audio->duration());
+                               }),
+                               store, meetingId};
 };
 
 TEST_F(MeetingDiarizationTests, PassesGetRarerAsTheMeetingGrows) {
@@ -83,6 +89,7 @@ TEST_F(MeetingDiarizationTests, TheLastPassHearsEverythingAndLetsTheSoundGo) {
     EXPECT_TRUE(meeting.finish());
     EXPECT_THAT(stored().turns, ElementsAre(SpeakerTurn{0, 10, 1}));
     EXPECT_EQ(meeting.audio->storedSamples(), 0);
+    EXPECT_TRUE(left.expired());
     hear(600);
     EXPECT_FALSE(meeting.livePassIfDue());
 }

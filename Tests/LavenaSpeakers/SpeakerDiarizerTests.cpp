@@ -35,10 +35,16 @@ TEST(SlowSpeakerDiarizerTests, FindsTheSameTurnsInSamplesAndInAMeetingsSound) {
     SpeakerDiarizer diarizer({}, {}, voices);
     diarizer.prepare();
 
+    // Heard in two passes, as it grows.
     SpeakerAudioBuffer buffer(60);
-    buffer.append(samples, 0);
+    const std::size_t middle = samples.size() / 2;
+    std::shared_ptr<const vantor::PreparedDiarization> heard;
+    buffer.append(std::span(samples).first(middle), 0);
+    EXPECT_FALSE(diarizer.diarize(buffer.snapshot(), &heard).empty());
+    buffer.append(std::span(samples).subspan(middle), std::int64_t(middle));
+
     const auto expected = readTurns(voices / "meetings" / "meeting2-found.txt");
-    for (const auto& found : {diarizer.diarize(samples), diarizer.diarize(buffer.snapshot())}) {
+    for (const auto& found : {diarizer.diarize(samples), diarizer.diarize(buffer.snapshot(), &heard)}) {
         ASSERT_EQ(found.size(), expected.size());
         for (std::size_t i = 0; i < found.size(); ++i) {
             constexpr double twoFrames = 2 * 10.0 / 589;

@@ -6,6 +6,7 @@
 #include "VantorAudio/Diarization/EmbeddingExport.h"
 #include "VantorAudio/Diarization/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
+#include "VantorAudio/Foundation/AudioSampleSource.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -116,6 +117,33 @@ TEST(OfflineDiarizerManager, TellsSpeakersApart) {
     for (const ChunkEmbedding& embedding : *result.chunkEmbeddings)
         EXPECT_EQ(embedding.speakerId, embedding.speakerIndex == 0 ? "S1" : "S2");
     EXPECT_EQ(result.timings->bottleneckStage().empty(), false);
+}
+
+TEST(OfflineDiarizerManager, OfALongerRecordingOnlyTheRestIsHeardAgain) {
+    DigitNetworks networks;
+    networks.config.segmentation.batchSize = 1;
+    std::atomic<int> predictions = 0;
+    networks.beforeSegmentation = [&] { ++predictions; };
+    auto manager = networks.manager();
+    const auto whole = manager.prepare(meeting(threeTurns));
+    PreparedDiarization grown;
+    for (const std::size_t tenths : {5, 10, 20, 20, 30, 40, 50, 100}) {
+        predictions = 0;
+        grown =
+            manager.prepare(std::make_shared<ArrayAudioSampleSource>(meeting(threeTurns.substr(0, tenths))),
+                            0, {}, grown.audioSource ? &grown : nullptr);
+        EXPECT_LE(predictions, 10) << tenths; // one of them warms up
+    }
+    EXPECT_EQ(grown.segmentation.chunkOffsets.size(), whole.segmentation.chunkOffsets.size());
+    EXPECT_TRUE(grown.segmentation.speakerWeights == whole.segmentation.speakerWeights);
+    ASSERT_EQ(grown.embeddingCount(), whole.embeddingCount());
+    for (int i = 0; i < whole.embeddingCount(); ++i) {
+        const auto &found = grown.timedEmbeddings[i], &expected = whole.timedEmbeddings[i];
+        EXPECT_EQ(found.chunkIndex, expected.chunkIndex);
+        EXPECT_EQ(found.embedding256, expected.embedding256);
+        EXPECT_NEAR(found.startTime, expected.startTime, 1e-9);
+    }
+    EXPECT_EQ(turns(manager.cluster(grown)), turns(manager.cluster(whole)));
 }
 
 TEST(OfflineDiarizerManager, AGivenSpeakerCountIsKept) {

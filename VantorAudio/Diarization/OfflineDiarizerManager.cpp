@@ -45,6 +45,54 @@ bool aFreshCopyMayHelp(const std::exception& error) {
            dynamic_cast<const platform::JsonError*>(&error);
 }
 
+/// A recording from some sample on.
+class RestOfRecording : public AudioSampleSource {
+public:
+    RestOfRecording(const AudioSampleSource& whole, std::int64_t first) : whole_(whole), first_(first) {}
+
+    std::int64_t sampleCount() const override { return whole_.sampleCount() - first_; }
+    void copySamples(std::span<float> destination, std::int64_t offset) const override {
+        whole_.copySamples(destination, first_ + std::max<std::int64_t>(offset, 0));
+    }
+
+private:
+    const AudioSampleSource& whole_;
+    const std::int64_t first_;
+};
+
+/// How many windows sound in the longer recording as they did in the earlier one: those that didn't reach
+/// beyond its end. At least one is left to listen to.
+int lastingWindows(const PreparedDiarization& earlier, std::int64_t sampleCount, std::int64_t windowLength,
+                   std::int64_t step) {
+    const std::int64_t spare = earlier.audioSource->sampleCount() - windowLength;
+    const std::int64_t lasting = spare < 0 ? 0 : spare / step + 1;
+    return int(std::min({lasting, std::int64_t(earlier.segmentationChunkCount()),
+                         std::max<std::int64_t>(sampleCount - 1, 0) / step}));
+}
+
+/// Puts the first windows of an earlier preparation before those of the rest, which begins so much later.
+void prepend(const PreparedDiarization& earlier, int windows, double seconds, PreparedDiarization& rest) {
+    const auto insert = [&](const auto& from, auto& to) {
+        to.insert(to.begin(), from.begin(), from.begin() + windows);
+    };
+    SegmentationOutput& segmentation = rest.segmentation;
+    for (double& offset : segmentation.chunkOffsets) offset += seconds;
+    insert(earlier.segmentation.chunkOffsets, segmentation.chunkOffsets);
+    insert(earlier.segmentation.logProbs, segmentation.logProbs);
+    insert(earlier.segmentation.speakerWeights, segmentation.speakerWeights);
+    segmentation.numChunks += windows;
+
+    for (TimedEmbedding& embedding : rest.timedEmbeddings) {
+        embedding.chunkIndex += windows;
+        embedding.startTime += seconds;
+        embedding.endTime += seconds;
+    }
+    const auto end =
+        std::find_if(earlier.timedEmbeddings.begin(), earlier.timedEmbeddings.end(),
+                     [&](const TimedEmbedding& embedding) { return embedding.chunkIndex >= windows; });
+    rest.timedEmbeddings.insert(rest.timedEmbeddings.begin(), earlier.timedEmbeddings.begin(), end);
+}
+
 } // namespace
 
 OfflineDiarizerManager::OfflineDiarizerManager(const OfflineDiarizerConfig& config) : config_(config) {}
@@ -139,13 +187,17 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::vector<float> audio,
 
 PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioSampleSource> audioSource,
                                                     double audioLoadingSeconds,
-                                                    const ProgressCallback& progressCallback) {
+                                                    const ProgressCallback& progressCallback,
+                                                    const PreparedDiarization* earlier) {
     validateAndLoad();
     const OfflineDiarizerModels& models = loadedModels();
     const double start = steadySeconds();
     const std::int64_t step = config_.samplesPerStep();
     const int expectedWindows =
         int(std::max<std::int64_t>(1, (audioSource->sampleCount() + step - 1) / step));
+    const int known =
+        earlier ? lastingWindows(*earlier, audioSource->sampleCount(), config_.samplesPerWindow(), step) : 0;
+    const RestOfRecording rest(*audioSource, known * step);
 
     PreparedDiarization prepared;
     prepared.audioSource = audioSource;
@@ -158,8 +210,8 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
     workers.add([&] {
         try {
             prepared.segmentation = OfflineSegmentationProcessor::process(
-                *audioSource, models.segmentationModel, config_, [&](SegmentationChunk chunk) {
-                    if (progressCallback) progressCallback(chunk.chunkIndex + 1, expectedWindows);
+                rest, models.segmentationModel, config_, [&](SegmentationChunk chunk) {
+                    if (progressCallback) progressCallback(known + chunk.chunkIndex + 1, expectedWindows);
                     return windows.push(std::move(chunk)) ? SegmentationChunkContinuation::proceed
                                                           : SegmentationChunkContinuation::stop;
                 });
@@ -174,10 +226,11 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
         const OfflineEmbeddingExtractor extractor(models.fbankModel, models.embeddingModel,
                                                   PLDATransform(models.pldaRhoModel, models.pldaPsi),
                                                   config_);
-        prepared.timedEmbeddings = extractor.extractEmbeddings(*audioSource, windows);
+        prepared.timedEmbeddings = extractor.extractEmbeddings(rest, windows);
         prepared.embeddingExtractionSeconds = steadySeconds() - start;
     });
     workers.results();
+    if (known > 0) prepend(*earlier, known, double(known * step) / config_.segmentation.sampleRate, prepared);
     prepared.prepareWallSeconds = steadySeconds() - start;
 
     using platform::numbers::shortest;

@@ -60,9 +60,10 @@ public:
     /// Finds speech and the speakers' embeddings. Prepares the models first if there are none. Throws
     /// OfflineDiarizationError, platform::CancellationError and the errors of models and source.
     PreparedDiarization prepare(std::vector<float> audio, const ProgressCallback& progressCallback = {});
+    /// `earlier` is what was prepared while the recording was shorter: only the rest is then listened to.
     PreparedDiarization prepare(std::shared_ptr<const AudioSampleSource> audioSource,
-                                double audioLoadingSeconds = 0,
-                                const ProgressCallback& progressCallback = {});
+                                double audioLoadingSeconds = 0, const ProgressCallback& progressCallback = {},
+                                const PreparedDiarization* earlier = nullptr);
 
     /// Tells the speakers apart. Throws OfflineDiarizationError, and the export's error when one is asked
     /// for.

@@ -155,8 +155,7 @@ void Auralex::loadTokenizerIfNeeded() {
     if (!logitsDim || !encoderDim)
         throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
     const ModelVariant variant = ModelUtilities::detectVariant(*logitsDim, *encoderDim);
-    constexpr std::int64_t englishVocabulary = 51864;
-    textDecoder->isModelMultilingual = *logitsDim != englishVocabulary;
+    textDecoder->isModelMultilingual = *logitsDim != ModelUtilities::englishLogitsDim;
     modelVariant_.set(variant);
     Logging::info(fmt::format("Loading tokenizer for whisper size: {}", description(variant)));
 
@@ -165,8 +164,12 @@ void Auralex::loadTokenizerIfNeeded() {
     if (modelFolder)
         folders = {*modelFolder, tensyl::HubApi({.downloadBase = modelFolder})
                                      .localRepoLocation({ModelUtilities::tokenizerNameForVariant(variant)})};
-    auto loaded =
-        ModelUtilities::loadTokenizer(variant, tokenizerFolder, folders, useBackgroundDownloadSession_);
+    // A vocabulary of its own has its tokenizer beside the model; the public ones would not fit.
+    const bool isPublic =
+        *logitsDim >= ModelUtilities::englishLogitsDim && *logitsDim <= ModelUtilities::largev3LogitsDim;
+    const bool hasOwn = !isPublic && modelFolder && platform::files::exists(*modelFolder / "tokenizer.json");
+    auto loaded = ModelUtilities::loadTokenizer(variant, hasOwn ? modelFolder : tokenizerFolder, folders,
+                                                useBackgroundDownloadSession_);
     const double seconds = absoluteTime() - start;
     currentTimings_.modify([&](TranscriptionTimings& timings) { timings.tokenizerLoadTime = seconds; });
     setTokenizer(std::move(loaded));

@@ -42,9 +42,9 @@ struct ModelRepository {
 /// the models for all. Replace stages and folders, and load or unload by hand, only while nobody transcribes.
 class Auralex {
 public:
-    static constexpr int sampleRate = 16'000;
+    static constexpr int sampleRate = Constants::sampleRate;
     static constexpr int hopLength = 160;
-    static constexpr float secondsPerTimeToken = 0.02f;
+    static constexpr float secondsPerTimeToken = Constants::secondsPerTimeToken;
     static std::string deviceName(); ///< as the configurations of model support name machines
 
     // Which models there are. The first four never fail: without a network they answer from the built-in

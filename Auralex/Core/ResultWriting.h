@@ -3,7 +3,6 @@
 #include "Auralex/Models/TranscriptionResult.h"
 #include "Platform/System/Path.h"
 
-#include <cstddef>
 #include <string>
 #include <string_view>
 #include <utility>

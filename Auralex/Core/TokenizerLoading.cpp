@@ -14,8 +14,7 @@ namespace auralex::ModelUtilities {
 using tensyl::Logging;
 
 ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim) {
-    constexpr std::int64_t english = 51864, multilingual = 51865, largev3 = 51866;
-    if (logitsDim == english) {
+    if (logitsDim == englishLogitsDim) {
         switch (encoderDim) {
         case 384:
             return ModelVariant::tinyEn;
@@ -27,7 +26,7 @@ ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim) {
             return ModelVariant::baseEn;
         }
     }
-    if (logitsDim == multilingual) {
+    if (logitsDim == multilingualLogitsDim) {
         switch (encoderDim) {
         case 384:
             return ModelVariant::tiny;
@@ -41,7 +40,7 @@ ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim) {
             return ModelVariant::base;
         }
     }
-    if (logitsDim == largev3) return ModelVariant::largev3;
+    if (logitsDim == largev3LogitsDim) return ModelVariant::largev3;
     Logging::error(fmt::format("Unrecognized vocabulary size: {}, defaulting to base variant", logitsDim));
     return ModelVariant::base;
 }

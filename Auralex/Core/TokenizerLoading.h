@@ -14,6 +14,10 @@
 /// tokenizer belongs to it.
 namespace auralex::ModelUtilities {
 
+/// Sizes of the public vocabularies.
+inline constexpr std::int64_t englishLogitsDim = 51864, multilingualLogitsDim = 51865,
+                              largev3LogitsDim = 51866;
+
 /// By the size of the vocabulary and the width of the encoder's output. `base` for an unknown vocabulary.
 ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim);
 

@@ -40,7 +40,7 @@ struct DecodingOptions {
     bool skipSpecialTokens = false;
     bool withoutTimestamps = false;
     bool wordTimestamps = false;
-    std::optional<float> maxInitialTimestamp;  ///< seconds
+    std::optional<float> maxInitialTimestamp;  ///< seconds; only carried
     std::optional<std::int64_t> maxWindowSeek; ///< samples
     /// Starts and ends in seconds, in turn, of what is transcribed; an odd one runs to the end, none means
     /// all.

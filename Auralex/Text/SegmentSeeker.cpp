@@ -17,12 +17,6 @@ namespace auralex {
 
 using platform::MLMultiArray;
 
-namespace {
-
-constexpr float secondsPerTimeToken = 0.02f;
-
-} // namespace
-
 SegmentSeeking::SeekPointAndSegments
 SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const DecodingOptions& options,
                                         std::int64_t allSegmentsCount, std::int64_t currentSeek,
@@ -38,7 +32,7 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
     const std::size_t count = tokens.size();
     const auto isTimestamp = [&](std::size_t i) { return tokens[i] >= timeToken; };
     const auto secondsOf = [&](int token) {
-        return static_cast<float>(token - timeToken) * secondsPerTimeToken;
+        return static_cast<float>(token - timeToken) * Constants::secondsPerTimeToken;
     };
     const float seekTime = static_cast<float>(currentSeek) / static_cast<float>(sampleRate);
 
@@ -184,8 +178,8 @@ std::vector<WordTiming> SegmentSeeker::findAlignment(const std::vector<int>& wor
     std::vector<float> times = {0};
     for (std::size_t k = 1; k < path.textIndices.size(); ++k)
         if (path.textIndices[k] != path.textIndices[k - 1])
-            times.push_back(static_cast<float>(path.timeIndices[k]) * secondsPerTimeToken);
-    times.push_back(static_cast<float>(path.timeIndices.back()) * secondsPerTimeToken);
+            times.push_back(static_cast<float>(path.timeIndices[k]) * Constants::secondsPerTimeToken);
+    times.push_back(static_cast<float>(path.timeIndices.back()) * Constants::secondsPerTimeToken);
 
     std::vector<WordTiming> alignment;
     std::size_t first = 0;

@@ -6,6 +6,7 @@
 #include "Auralex/Text/GreedyTokenSampler.h"
 #include "Auralex/Text/TextUtilities.h"
 #include "Auralex/Text/TranscriptionUtilities.h"
+#include "Platform/System/Date.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
@@ -78,6 +79,7 @@ std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> 
                                                          const std::optional<DecodingOptions>& decodeOptions,
                                                          const TranscriptionCallback& callback) {
     timings.pipelineStart = std::min(timings.pipelineStart, absoluteTime());
+    Logging::debug("Starting pipeline at:", platform::calendar::iso8601Utc(platform::Date::now()));
     DecodingOptions options = decodeOptions.value_or(DecodingOptions());
     options.verbose = Logging::isLoggingEnabled();
     const std::int64_t contentFrames = std::ssize(audioArray);
@@ -124,8 +126,11 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     const std::int64_t windowSamples =
         featureExtractor_->windowSamples().value_or(Constants::defaultWindowSamples);
     const std::int64_t segmentSize = std::min(windowSamples, std::ssize(samples) - seek);
-    Logging::info(fmt::format("Decoding {:.2f}s - {:.2f}s", static_cast<float>(seek) / sampleRate,
-                              static_cast<float>(seek + segmentSize) / sampleRate));
+    const float startSeconds = static_cast<float>(seek) / sampleRate;
+    const float endSeconds = static_cast<float>(seek + segmentSize) / sampleRate;
+    Logging::debug(fmt::format("Decoding Seek: {} ({:.2f}s)", seek, startSeconds));
+    Logging::debug(fmt::format("Decoding Window Size: {} ({:.2f}s)", segmentSize, endSeconds - startSeconds));
+    Logging::info(fmt::format("Decoding {:.2f}s - {:.2f}s", startSeconds, endSeconds));
 
     double start = absoluteTime();
     const auto window =
@@ -174,8 +179,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         const double alignmentStart = absoluteTime();
         segments = segmentSeeker_->addWordTimestamps(
             std::move(*segments), *result.cache->alignmentWeights, *tokenizer_, windowStart,
-            Constants::defaultPrependPunctuations, Constants::defaultAppendPunctuations,
-            static_cast<float>(static_cast<double>(windowStart) / Constants::sampleRate));
+            Constants::defaultPrependPunctuations, Constants::defaultAppendPunctuations, startSeconds);
         addTime(timings.decodingWordTimestamps, alignmentStart);
         ++timings.totalTimestampAlignmentRuns;
         std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });

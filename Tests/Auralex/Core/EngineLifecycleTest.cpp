@@ -119,6 +119,9 @@ TEST(EngineLifecycleTest, DownloadsWhatItIsToldAndLoadsItWhenNeeded) {
     const auto engine = engineFor("mini");
     EXPECT_EQ(engine->modelFolder, folder.path() / "models/someone/models/openai_whisper-mini");
     EXPECT_EQ(engine->modelState(), ModelState::unloaded);
+    const platform::Path publicOne = folder.path() / "models/openai/whisper-base";
+    platform::files::createFolder(publicOne);
+    platform::files::write(publicOne / "tokenizer.json", "of another vocabulary");
     EXPECT_EQ(engine->transcribe(std::vector<float>(32'000)).size(), 1u);
     EXPECT_EQ(engine->modelState(), ModelState::loaded);
     EXPECT_EQ(errorOf([&] { engineFor("maxi"); }),

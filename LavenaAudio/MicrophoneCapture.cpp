@@ -28,7 +28,7 @@ void MicrophoneCapture::start() {
     auto observer = std::make_unique<platform::MicrophoneObserver>([this] { recordAnew(); });
     std::lock_guard lock(mutex_);
     record();
-    observer_ = std::move(observer);
+    observer_.swap(observer);
 }
 
 void MicrophoneCapture::stop() {

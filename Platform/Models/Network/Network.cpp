@@ -116,7 +116,8 @@ private:
                 place.fill(0);
         }
         plan.run(workspace, states, reusable.results, reusable.isFilled);
-        if (!reusable.isFilled) prepared->keep(std::move(reusable));
+        // A copy: outputs and states may lie in it, and others may drop theirs meanwhile.
+        if (!reusable.isFilled) prepared->keep(reusable);
 
         auto outputs = writeOutputs(workspace, options);
         plan.updateStates(workspace);

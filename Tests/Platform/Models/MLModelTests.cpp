@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <atomic>
 #include <optional>
 #include <string>
@@ -211,6 +212,32 @@ TEST(MLModel, PredictsOnManyThreadsAtOnce) {
                 if (result(model, MLDictionaryFeatureProvider({{"sound", sound}, {"token", token}})) !=
                     std::vector<float>{32.0f * loudness + i})
                     ++wrong;
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
+}
+
+// What depends on one input alone is kept for the next predictions, and is an output as well.
+TEST(MLModel, OutputsStayWholeWhileOtherThreadsBringNewInputs) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1, 4]> sound, tensor<fp32, [1]> token) {
+        tensor<fp32, [200000, 4]> many = tile(x = sound, reps = tensor<int32, [2]>([200000, 1]));
+        tensor<fp32, [200000, 4]> y = abs(x = many);
+        tensor<fp32, [1]> z = add(x = token, y = token);
+    } -> (y, z);)");
+    const MLModel model(folder.path());
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> threads;
+    for (int thread = 1; thread <= 8; ++thread)
+        threads.emplace_back([&, thread] {
+            const MLMultiArray sound({1, 4}, Type::float32), token({1}, Type::float32);
+            for (int i = 1; i <= 30; ++i) {
+                sound.fill(100 * thread + i);
+                const auto y =
+                    *model.prediction(MLDictionaryFeatureProvider({{"sound", sound}, {"token", token}}))
+                         ->multiArray("y");
+                const float* const elements = y.data<float>();
+                if (std::count(elements, elements + y.count(), float(100 * thread + i)) != y.count()) ++wrong;
             }
         });
     for (std::thread& thread : threads) thread.join();

@@ -68,6 +68,8 @@ void ask(Session& session) {
     if (!question || question->starts_with("--")) throw CommandError("podaj pytanie\n\n" + usage());
     const auto engine = arguments.option("--engine").value_or("claude-code");
     const auto meetingId = arguments.option("--meeting");
+    for (const char* name : {"--engine", "--meeting", "--model"})
+        while (arguments.option(name)) continue; // of an option given again the first one counts
     // A mistyped "--meeting" must not send the latest meeting instead.
     for (const std::string& word : arguments.words())
         if (word.starts_with("--")) throw CommandError("nieznana opcja albo brak jej wartości: " + word);

@@ -54,7 +54,8 @@ TEST_F(AskTests, SendsTheChosenMeetingAndPrintsTheAnswer) {
 
     install("codex", R"({"type":"item.completed","item":{"type":"agent_message","text":"Nic."}})"
                      "\n");
-    const auto first = program.run({"ask", "Co nowego?", "--meeting", "+1", "--engine", "codex"});
+    const auto first =
+        program.run({"ask", "Co z --meeting 2?", "--meeting", "+1", "--engine", "codex", "--meeting", "2"});
     EXPECT_EQ(first.output, "Nic.\n");
     EXPECT_THAT(platform::files::read(asked), HasSubstr("To jest Pierwsze."));
 

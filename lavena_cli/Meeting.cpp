@@ -206,8 +206,12 @@ void meeting(Session& session) {
 
     std::vector<Segment> segments = store->segments(meeting.id);
     const MeetingSpeakers speakers = store->speakers(meeting.id);
-    store->endMeeting(meeting.id, platform::Date::now());
-    meeting = store->meeting(meeting.id).value_or(meeting);
+    try {
+        store->endMeeting(meeting.id, platform::Date::now());
+        meeting = store->meeting(meeting.id).value_or(meeting);
+    } catch (const StoreError&) {
+        // The transcript is whole; it lacks no more than the time of its end.
+    }
     std::ranges::stable_sort(segments, {}, &Segment::start);
     platform::streams::writeOutput(TranscriptFormatter::polish(speakers).markdown(
                                        meeting, segments, TranscriptFormatter::ExportLabels::polish()) +

@@ -17,8 +17,7 @@ constexpr Texts texts[] = {
      "Wypisz dotychczasowe ustalenia i zadania: co, kto, do kiedy. Zaznacz, czego brakuje (np. brak terminu "
      "albo osoby).",
      "List the decisions and tasks so far: what, who, by when. Point out what is missing (e.g. no deadline "
-     "or "
-     "no owner)."},
+     "or no owner)."},
     {"suggestReply", "Zaproponuj 2–3 krótkie warianty mojej odpowiedzi na ostatnią wypowiedź rozmówców.",
      "Suggest 2–3 short versions of my reply to the other side's last statement."},
 };

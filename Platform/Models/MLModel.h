@@ -57,7 +57,8 @@ public:
     /// Runs the model and blocks until it is done. Inputs are converted to the declared element types; those
     /// it doesn't declare are ignored. The outputs are new arrays without gaps, but for those with a backing.
     Features prediction(const MLFeatureProvider& input, const MLPredictionOptions& options = {}) const;
-    /// The same for a stateful model; `state` is changed.
+    /// The same for a stateful model; `state` is changed. Where this throws, what the state holds is
+    /// undefined.
     Features prediction(const MLFeatureProvider& input, const MLState& state,
                         const MLPredictionOptions& options = {}) const;
     /// One result an input, in their order. Much faster than one call after the other when there are more

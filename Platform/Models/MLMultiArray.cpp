@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
-#include <new>
 #include <type_traits>
 
 namespace platform {
@@ -43,7 +42,8 @@ Shape denseStrides(const Shape& shape) {
 std::shared_ptr<void> allocate(std::int64_t bytes) {
     constexpr std::size_t alignment = 64;
     void* block = std::calloc(static_cast<std::size_t>(bytes) + alignment, 1);
-    if (!block) throw std::bad_alloc();
+    if (!block)
+        throw MLModelError(MLModelError::Reason::unsupported, "An array needs more memory than there is.");
     const auto start = (reinterpret_cast<std::uintptr_t>(block) + alignment) / alignment * alignment;
     return {reinterpret_cast<void*>(start), [block](void*) { std::free(block); }};
 }

@@ -30,7 +30,7 @@ std::size_t elementSize(MLMultiArrayDataType type);
 /// the callers' own agreement, as for any memory.
 ///
 /// Whatever doesn't fit (a negative dimension, an index outside, another element type than asked for) throws
-/// `MLModelError` with `invalidInput`.
+/// `MLModelError` with `invalidInput`; more memory than there is, one with `unsupported`.
 class MLMultiArray {
 public:
     using Shape = std::vector<std::int64_t>;

@@ -3,7 +3,6 @@
 #include "Platform/Models/MLModelError.h"
 #include "Platform/Models/Network/Fusion.h"
 #include "Platform/Models/Network/Plan.h"
-#include "Platform/Models/Network/Simplify.h"
 
 #include <utility>
 
@@ -69,7 +68,7 @@ const Function& LoadedFolder::function(const std::string& name) {
         // On a copy: what fails halfway leaves nothing half done for the next attempt.
         Function ready = *found->second.function;
         refuseUnknown(ready.body);
-        foldConstants(ready, constants_);
+        foldConstants(ready, constants_, unpacked_);
         fuseOperations(ready);
         *found->second.function = std::move(ready);
         found->second.isReady = true;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Models/Network/Evaluation.h"
+#include "Platform/Models/Network/Simplify.h"
 
 #include <filesystem>
 #include <map>
@@ -32,7 +32,8 @@ private:
 
     Program program_;
     DerivedConstants constants_;
-    std::mutex mutex_;
+    std::mutex mutex_; ///< of what follows
+    UnpackedWeights unpacked_;
     std::map<std::string, Entry> functions_;
 };
 

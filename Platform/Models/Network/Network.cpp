@@ -274,10 +274,12 @@ std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& folder,
 }
 
 std::vector<std::string> functionNames(const std::filesystem::path& folder) {
-    std::vector<std::string> names;
-    const std::shared_ptr<LoadedFolder> opened = LoadedFolder::open(folder);
-    for (const Function& function : opened->program().functions) names.push_back(function.name);
-    return names;
+    return withinMemory([&] {
+        std::vector<std::string> names;
+        const std::shared_ptr<LoadedFolder> opened = LoadedFolder::open(folder);
+        for (const Function& function : opened->program().functions) names.push_back(function.name);
+        return names;
+    });
 }
 
 } // namespace platform::network

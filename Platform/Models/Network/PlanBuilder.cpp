@@ -136,6 +136,7 @@ private:
                 known.type = TensorType{kindOf(declared.element), declared.shape};
                 known.buffer = buffers_.size();
                 Buffer buffer;
+                buffer.bytes = bytesOf(*known.type);
                 buffer.start = {firstStateRegion + plan_.stateCount_++, 0};
                 buffer.lastStep = lastRead_[parameter];
                 buffers_.push_back(buffer);

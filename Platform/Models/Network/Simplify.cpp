@@ -63,9 +63,33 @@ std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declare
     return constant;
 }
 
+/// The same for two operations, of whichever function, that unpack the same weights alike.
+std::string identityOf(const Operation& operation, const Function& function) {
+    std::string identity = operation.type;
+    const auto add = [&](auto part) { identity.append(reinterpret_cast<const char*>(&part), sizeof part); };
+    add(function.values[operation.results[0]].type.element);
+    for (const auto& argument : operation.arguments) {
+        identity += argument.name;
+        for (const ValueIndex index : argument.values) {
+            const Constant& constant = *function.values[index].constant;
+            add(constant.element);
+            add(constant.shape.size());
+            for (const std::int64_t size : constant.shape) add(size);
+            // Weights lie in one place for all functions, while each spells out its settings itself.
+            constexpr std::size_t longestSetting = 64;
+            if (constant.byteCount > longestSetting)
+                add(constant.data.get());
+            else
+                identity.append(reinterpret_cast<const char*>(constant.data.get()), constant.byteCount);
+            for (const std::string& text : constant.texts) identity += text;
+        }
+    }
+    return identity;
+}
+
 } // namespace
 
-void foldConstants(Function& function, DerivedConstants& constants) {
+void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked) {
     const ConstantKnowledge knowledge(function, constants);
     std::erase_if(function.body.operations, [&](const Operation& operation) {
         const auto reads = valuesReadBy(operation);
@@ -77,10 +101,19 @@ void foldConstants(Function& function, DerivedConstants& constants) {
             function.values[operation.results[0]].constant = std::move(same);
             return true;
         }
+        std::weak_ptr<const Constant>* shared = nullptr;
+        if (operation.type.starts_with("constexpr_") && operation.results.size() == 1) {
+            shared = &unpacked[identityOf(operation, function)];
+            if (auto known = shared->lock()) {
+                function.values[operation.results[0]].constant = std::move(known);
+                return true;
+            }
+        }
         const auto results = evaluate(operation, knowledge);
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
             Value& value = function.values[operation.results[i]];
             value.constant = stored(results[i], value.type.element);
+            if (shared) *shared = value.constant;
         }
         return true;
     });

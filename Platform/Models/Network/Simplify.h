@@ -2,10 +2,17 @@
 
 #include "Platform/Models/Network/Evaluation.h"
 
+#include <map>
+#include <memory>
+#include <string>
+
 namespace platform::network {
+
+/// The compressed weights that functions of one folder have unpacked, by what they were made of.
+using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 
 /// Replaces every operation that depends on constants alone by its results. A weight stored in half precision
 /// behind a `cast` stays as it is stored.
-void foldConstants(Function& function, DerivedConstants& constants);
+void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
 
 } // namespace platform::network

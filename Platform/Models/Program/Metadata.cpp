@@ -168,8 +168,8 @@ void complete(MLModelDescription& description, Function& function) {
     for (const ValueIndex index : function.body.results) {
         const Value& value = function.values[index];
         auto& described = feature(description.outputDescriptionsByName, value);
-        if (described.multiArrayConstraint && described.multiArrayConstraint->shape.empty() &&
-            isKnown(value.type.shape))
+        // The program decides: callers size their backings by this.
+        if (described.multiArrayConstraint && isKnown(value.type.shape))
             described.multiArrayConstraint->shape = value.type.shape;
     }
     const auto states = std::ranges::count_if(function.body.parameters,

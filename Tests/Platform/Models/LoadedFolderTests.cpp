@@ -1,0 +1,28 @@
+#include "Platform/Models/Network/LoadedFolder.h"
+#include "Tests/Platform/Models/ModelFolder.h"
+
+#include <gtest/gtest.h>
+
+using namespace platform::network;
+
+TEST(LoadedFolder, FunctionsShareTheWeightsThatTheyUnpackAlike) {
+    const auto function = [](const std::string& name, const std::string& table) {
+        return "func " + name + R"(<ios18>(tensor<fp32, [3]> x) {
+            tensor<fp32, [3]> w = constexpr_lut_to_dense(indices = tensor<uint1, [3]>([0, 1, 1]), lut = tensor<fp32, [1, 2, 1]>()" +
+               table + R"())[name = string("w")];
+            tensor<fp32, [3]> y = mul(x = x, y = w);
+        } -> (y);
+)";
+    };
+    const ModelFolder files(function("one", "[5, 6]") + function("same", "[5, 6]") +
+                            function("other", "[5, 7]"));
+    LoadedFolder folder(files.path());
+    const auto weights = [&](const std::string& name) {
+        for (const Value& value : folder.function(name).values)
+            if (value.name == "w") return value.constant;
+        return std::shared_ptr<const Constant>();
+    };
+    ASSERT_TRUE(weights("one"));
+    EXPECT_EQ(weights("one"), weights("same"));
+    EXPECT_NE(weights("one"), weights("other"));
+}

@@ -53,8 +53,6 @@ public:
         ++rows_;
     }
 
-    void reserveRows(std::size_t rows) { values_.reserve(rows * columns_); }
-
     bool operator==(const Matrix&) const = default;
 
 private:

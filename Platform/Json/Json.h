@@ -101,7 +101,6 @@ public:
         bool pretty = false;     ///< two blanks a level, `"key" : value`
         bool sortedKeys = false; ///< by their UTF-8 bytes
         bool escapeSlashes = false;
-        bool compactColon = false; ///< pretty with `"key": value`
     };
     /// Shortest floats, whole ones without ".0". Throws JsonError for NaN and infinities.
     std::string write(Style style) const;

@@ -42,7 +42,7 @@ private:
     void object(const Json::Object& members) {
         const auto member = [this](const Json::Member& entry) {
             quoted(entry.first);
-            text += !style_.pretty ? ":" : style_.compactColon ? ": " : " : ";
+            text += style_.pretty ? " : " : ":";
             value(entry.second);
         };
         if (!style_.sortedKeys) return list(members, '{', '}', member);

@@ -22,6 +22,7 @@ using Case = HttpError::Case;
 
 /// A redirect's own body is read to keep the connection, unless it is longer than this.
 constexpr std::size_t longestIgnoredBody = 64 * 1024;
+constexpr int mostRedirects = 20;
 
 bool sameName(std::string_view a, std::string_view b) {
     return a.size() == b.size() && curl_strnequal(a.data(), b.data(), a.size());
@@ -409,7 +410,7 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
 
     Pool::Loan multi(*pool_);
     CancellationHandler wake([&] { curl_multi_wakeup(multi.get()); });
-    for (int redirects = 0; redirects <= request.maximumRedirects; ++redirects) {
+    for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
         if (isCancelled()) throw HttpError(Case::cancelled);
         Transfer transfer(multi.get(), request, hop, receiver);
         HttpResponse response = transfer.run();

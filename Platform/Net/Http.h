@@ -81,7 +81,6 @@ struct HttpRequest {
     /// Followed requests lose "Authorization" when scheme, host or port change. Whoever sends a secret in
     /// another header asks for the redirect itself.
     enum class Redirects { follow, handBack } redirects = Redirects::follow;
-    int maximumRedirects = 20;
     /// Asks for and undoes gzip. Leave it off where sizes or ranges count.
     bool acceptCompressed = false;
     /// An http proxy "http://user:password@host:port"; environment variables are not read.

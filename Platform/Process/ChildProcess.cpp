@@ -159,7 +159,6 @@ ChildProcess::Exit waitForEnd(pid_t process) {
 
 struct ChildProcess::State {
     pid_t process = 0;
-    bool ownGroup = false;
     PipeEnd input, output, errors;
     std::shared_ptr<End> end = std::make_shared<End>();
 };
@@ -193,10 +192,7 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     posix_spawnattr_setsigdefault(&plan.attributes, &signals);
     sigemptyset(&signals);
     posix_spawnattr_setsigmask(&plan.attributes, &signals);
-    posix_spawnattr_setpgroup(&plan.attributes, 0);
-    int flags = POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK;
-    if (options.ownGroup) flags |= POSIX_SPAWN_SETPGROUP;
-    posix_spawnattr_setflags(&plan.attributes, static_cast<short>(flags));
+    posix_spawnattr_setflags(&plan.attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
 
     std::vector<std::string> arguments{options.program.native()}, variables;
     arguments.insert(arguments.end(), options.arguments.begin(), options.arguments.end());
@@ -211,7 +207,6 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     if (options.output == ChildOptions::Pipe::pipe) state_->output.open(std::move(pipes[1].reading));
     if (options.errors == ChildOptions::Pipe::pipe) state_->errors.open(std::move(pipes[2].reading));
 
-    state_->ownGroup = options.ownGroup;
     int number = posix_spawn(&state_->process, program.c_str(), &plan.files, &plan.attributes,
                              pointersTo(arguments).data(), pointersTo(variables).data());
     if (number != 0) failToStart(options.program, number);
@@ -250,8 +245,8 @@ void ChildProcess::stopPipes() {
     for (PipeEnd* end : {&state_->input, &state_->output, &state_->errors}) end->stop();
 }
 
-void ChildProcess::terminate() { ::kill(state_->ownGroup ? -state_->process : state_->process, SIGTERM); }
-void ChildProcess::kill() { ::kill(state_->ownGroup ? -state_->process : state_->process, SIGKILL); }
+void ChildProcess::terminate() { ::kill(state_->process, SIGTERM); }
+void ChildProcess::kill() { ::kill(state_->process, SIGKILL); }
 
 ChildProcess::Exit ChildProcess::wait() {
     for (;;)

@@ -27,7 +27,6 @@ struct ChildOptions {
     std::optional<Path> folder;
     enum class Pipe { none, pipe, inherit }; ///< none is /dev/null
     Pipe input = Pipe::pipe, output = Pipe::pipe, errors = Pipe::pipe;
-    bool ownGroup = false; ///< signals then reach its children too
 };
 
 /// A running program. No shell takes part. It inherits no descriptor but the three, and has all signals at

@@ -3,7 +3,6 @@
 #include "Platform/System/TimeZone.h"
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <cmath>
 #include <cstdint>
@@ -77,24 +76,6 @@ std::string text(Date date, int offset, std::string_view pattern) {
     return result;
 }
 
-/// The number that the text begins with, of exactly so many digits, taken off.
-std::optional<int> takeDigits(std::string_view& text, std::size_t count) {
-    if (text.size() < count) return std::nullopt;
-    int value = 0;
-    for (char digit : text.substr(0, count)) {
-        if (digit < '0' || digit > '9') return std::nullopt;
-        value = value * 10 + (digit - '0');
-    }
-    text.remove_prefix(count);
-    return value;
-}
-
-bool take(std::string_view& text, char wanted) {
-    if (!text.starts_with(wanted)) return false;
-    text.remove_prefix(1);
-    return true;
-}
-
 } // namespace
 
 Date Date::now() {
@@ -134,7 +115,6 @@ Date fromLocal(const CalendarTime& time) {
 std::string format(Date date, std::string_view pattern) {
     return text(date, localOffset(clamped(date.secondsSince1970)), pattern);
 }
-std::string formatUtc(Date date, std::string_view pattern) { return text(date, 0, pattern); }
 
 std::string iso8601(Date date) {
     int offset = localOffset(clamped(date.secondsSince1970)) / 60;
@@ -145,48 +125,6 @@ std::string iso8601(Date date) {
     return text(date, offset * 60, "yyyy-MM-ddTHH:mm:ss") + end;
 }
 std::string iso8601Utc(Date date) { return text(date, 0, "yyyy-MM-ddTHH:mm:ssZ"); }
-
-std::optional<Date> parseIso8601(std::string_view text) {
-    constexpr struct {
-        std::size_t digits;
-        char end;
-    } parts[] = {{4, '-'}, {2, '-'}, {2, 'T'}, {2, ':'}, {2, ':'}, {2, '\0'}};
-    std::array<int, 6> values;
-    for (std::size_t i = 0; i < values.size(); ++i) {
-        auto value = takeDigits(text, parts[i].digits);
-        if (!value || (parts[i].end && !take(text, parts[i].end))) return std::nullopt;
-        values[i] = *value;
-    }
-    auto [yearNumber, monthNumber, day, hour, minute, second] = values;
-    if (yearNumber < 1 || hour > 23 || minute > 59 || second > 59 ||
-        !(year(yearNumber) / monthNumber / day).ok())
-        return std::nullopt;
-
-    double fraction = 0;
-    if (take(text, '.')) {
-        double unit = 1;
-        auto start = text.size();
-        while (auto digit = takeDigits(text, 1)) {
-            unit /= 10;
-            fraction += *digit * unit;
-        }
-        if (text.size() == start) return std::nullopt;
-    }
-    int offset = 0;
-    if (!take(text, 'Z')) {
-        int sign = text.starts_with('-') ? -1 : 1;
-        if (!take(text, '-') && !take(text, '+')) return std::nullopt;
-        auto hours = takeDigits(text, 2);
-        take(text, ':');
-        auto minutes = takeDigits(text, 2);
-        if (!hours || !minutes || *hours > 23 || *minutes > 59) return std::nullopt;
-        offset = sign * (*hours * 3600 + *minutes * 60);
-    }
-    if (!text.empty()) return std::nullopt;
-    double whole =
-        fromUtc({yearNumber, monthNumber, day, hour, minute, static_cast<double>(second)}).secondsSince1970;
-    return Date{whole - offset + fraction};
-}
 
 } // namespace calendar
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <compare>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -40,12 +39,9 @@ Date fromUtc(const CalendarTime& time);
 /// Fixed patterns of yyyy MM dd HH mm ss SSS, EEE and MMM (English), with all else copied: "yyyy-MM-dd
 /// HH-mm-ss". Fractions of a second are cut, never rounded up.
 std::string format(Date date, std::string_view pattern);
-std::string formatUtc(Date date, std::string_view pattern);
 /// "2025-03-14T10:15:07+01:00"; at offset 0 the end is "Z".
 std::string iso8601(Date date);
 std::string iso8601Utc(Date date);
-/// Reads both forms above, with or without a fraction, "Z" or an offset.
-std::optional<Date> parseIso8601(std::string_view text);
 
 } // namespace calendar
 

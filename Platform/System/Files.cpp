@@ -463,12 +463,6 @@ FileLock::~FileLock() {
     if (descriptor_ >= 0) ::close(descriptor_);
 }
 
-std::optional<FileLock> FileLock::tryLock(const Path& file) {
-    FileLock lock;
-    if (!lock.tryTake(file)) return std::nullopt;
-    return lock;
-}
-
 bool FileLock::tryTake(const Path& file) {
     int descriptor = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, privateFile);
     if (descriptor < 0) fail("lock", file);

@@ -131,11 +131,7 @@ public:
     FileLock& operator=(FileLock&&) = delete;
     ~FileLock();
 
-    /// Nothing when somebody else holds it.
-    static std::optional<FileLock> tryLock(const Path& file);
-
 private:
-    FileLock() = default;
     bool tryTake(const Path& file);
     int descriptor_ = -1;
 };

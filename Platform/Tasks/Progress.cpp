@@ -70,9 +70,6 @@ std::int64_t Progress::completedUnits() const {
 void Progress::setCompletedUnits(std::int64_t units) {
     state_->change([&] { state_->completed = units; });
 }
-void Progress::addCompletedUnits(std::int64_t units) {
-    state_->change([&] { state_->completed += units; });
-}
 
 double Progress::fractionCompleted() const { return state_->fraction(); }
 bool Progress::isFinished() const { return state_->fraction() >= 1; }

@@ -18,7 +18,6 @@ public:
     /// What was counted here directly, and the full share of each finished child.
     std::int64_t completedUnits() const;
     void setCompletedUnits(std::int64_t units);
-    void addCompletedUnits(std::int64_t units);
 
     /// 0 to 1, the children's fractions included by their weight; 0 while the total is not positive.
     double fractionCompleted() const;

@@ -67,8 +67,6 @@ void check(UErrorCode status) {
 std::uint32_t flags(Regex::Options options) {
     std::uint32_t result = 0;
     if (options.ignoreCase) result |= UREGEX_CASE_INSENSITIVE;
-    if (options.multiline) result |= UREGEX_MULTILINE;
-    if (options.dotMatchesAll) result |= UREGEX_DOTALL;
     return result;
 }
 
@@ -133,14 +131,6 @@ std::vector<Regex::Match> Regex::all(std::string_view text) const {
     std::vector<Match> matches;
     UErrorCode status = U_ZERO_ERROR;
     while (matcher->find(status)) matches.push_back(currentMatch(*matcher, searched));
-    check(status);
-    return matches;
-}
-
-bool Regex::matchesWhole(std::string_view text) const {
-    const SearchedText searched(text);
-    UErrorCode status = U_ZERO_ERROR;
-    const bool matches = compiled_->matcher(searched)->matches(status);
     check(status);
     return matches;
 }

@@ -24,8 +24,6 @@ class Regex {
 public:
     struct Options {
         bool ignoreCase = false;
-        bool multiline = false; ///< ^ and $ at line breaks
-        bool dotMatchesAll = false;
     };
     explicit Regex(std::string_view pattern);
     Regex(std::string_view pattern, Options options);
@@ -46,7 +44,6 @@ public:
     std::optional<Match> first(std::string_view text, std::size_t from = 0) const;
     /// All matches from left to right; an empty match is followed by a step of one code point.
     std::vector<Match> all(std::string_view text) const;
-    bool matchesWhole(std::string_view text) const;
 
     /// In the template "$1" stands for a group (as many digits as name an existing one; a group that doesn't
     /// exist or took no part is empty), "$0" for the match, "\" takes the next character literally, and a

@@ -86,13 +86,6 @@ std::string fromUtf16(std::u16string_view text) {
     return result;
 }
 
-std::size_t utf16Length(std::string_view text) {
-    std::size_t at = text::asciiLength(text);
-    std::size_t length = at;
-    while (at < text.size()) length += next(text, at) > 0xFFFF ? 2 : 1;
-    return length;
-}
-
 std::string_view prefixOfBytes(std::string_view text, std::size_t bytes) {
     if (bytes >= text.size()) return text;
     const char* begin = text.data();

@@ -27,8 +27,6 @@ std::string fromCodePoints(std::u32string_view codePoints);
 
 std::u16string toUtf16(std::string_view text);
 std::string fromUtf16(std::u16string_view text);
-/// Length in UTF-16 units, without converting.
-std::size_t utf16Length(std::string_view text);
 
 /// The longest beginning of at most `bytes` bytes that cuts no code point.
 std::string_view prefixOfBytes(std::string_view text, std::size_t bytes);

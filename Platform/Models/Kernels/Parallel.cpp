@@ -1,5 +1,7 @@
 #include "Platform/Models/Kernels/Parallel.h"
 
+#include "Platform/System/Host.h"
+
 #include <array>
 #include <atomic>
 #include <chrono>
@@ -7,7 +9,6 @@
 #include <memory>
 #include <mutex>
 #include <omp.h>
-#include <sched.h>
 #include <thread>
 #include <vector>
 
@@ -145,14 +146,9 @@ private:
     std::vector<std::thread> threads_;
 };
 
-int availableCores() {
-    cpu_set_t cores;
-    return sched_getaffinity(0, sizeof(cores), &cores) == 0 ? CPU_COUNT(&cores) : 1;
-}
-
 // Never destroyed: a prediction may still run on some thread while the process exits.
 std::unique_ptr<Pool>& pool() {
-    static auto& shared = *new std::unique_ptr<Pool>(std::make_unique<Pool>(availableCores()));
+    static auto& shared = *new std::unique_ptr<Pool>(std::make_unique<Pool>(host::cores()));
     return shared;
 }
 

@@ -131,7 +131,6 @@ TEST(JsonTests, Writes) {
     EXPECT_EQ(Json::object({{"b", "a/b"}, {"a", Json::array({1, 2})}})
                   .write({.pretty = true, .sortedKeys = true, .escapeSlashes = true}),
               "{\n  \"a\" : [\n    1,\n    2\n  ],\n  \"b\" : \"a\\/b\"\n}");
-    EXPECT_EQ(Json::object({{"a", 1}}).write({.pretty = true, .compactColon = true}), "{\n  \"a\": 1\n}");
     EXPECT_EQ(Json("a\xFF").write(), "\"a\uFFFD\"");
     EXPECT_EQ(Json(std::vector<std::string>{"a", "b"}).write(), "[\"a\",\"b\"]");
     EXPECT_EQ(Json(std::numeric_limits<std::uint64_t>::max()).number(), 0x1p64);

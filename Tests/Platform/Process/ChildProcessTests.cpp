@@ -78,15 +78,10 @@ TEST(ChildProcess, CancellingEndsEachWaitAndTheProgram) {
     }
 }
 
-TEST(ChildProcess, TerminatingReachesTheWholeGroup) {
-    auto options = shell("sleep 1000 & echo ready; wait");
-    options.ownGroup = true;
-    ChildProcess child(options);
-    char buffer[16];
-    EXPECT_EQ(child.readOutput(buffer, sizeof buffer), 6u);
+TEST(ChildProcess, TellsWhichSignalEndedIt) {
+    ChildProcess child(shell("exec sleep 1000"));
     EXPECT_FALSE(child.waitFor(0));
     child.terminate();
-    EXPECT_EQ(child.readOutput(buffer, sizeof buffer), 0u); // the grandchild held it too
     EXPECT_EQ(child.wait().signal, SIGTERM);
     EXPECT_EQ(child.wait(), child.waitFor(0));
 }

@@ -3,11 +3,23 @@
 #include "Tests/Support/Environment.h"
 
 #include <cmath>
+#include <ctime>
 #include <gtest/gtest.h>
 #include <limits>
 
 using namespace platform;
 using test::ScopedTimeZone;
+
+namespace {
+
+/// The C library's reading of "2025-03-14T10:15:07Z".
+Date moment(const char* text) {
+    std::tm fields{};
+    strptime(text, "%Y-%m-%dT%H:%M:%SZ", &fields);
+    return {static_cast<double>(timegm(&fields))};
+}
+
+} // namespace
 
 TEST(Calendar, KnowsTheOffsetOfEachPlaceAndSeason) {
     struct {
@@ -32,9 +44,8 @@ TEST(Calendar, KnowsTheOffsetOfEachPlaceAndSeason) {
     };
     for (auto& row : cases) {
         ScopedTimeZone zone(row.zone);
-        Date date = *calendar::parseIso8601(row.moment);
+        const Date date = moment(row.moment);
         EXPECT_EQ(calendar::iso8601(date), row.local) << row.zone;
-        EXPECT_EQ(calendar::parseIso8601(row.local), date) << row.zone;
         EXPECT_EQ(calendar::iso8601Utc(date), row.moment);
     }
 }
@@ -58,8 +69,8 @@ TEST(Calendar, WritesPatternsWithoutRoundingUp) {
     ScopedTimeZone zone("Europe/Warsaw");
     Date date{1741943707.123};
     EXPECT_EQ(calendar::format(date, "EEE, dd MMM yyyy HH-mm-ss.SSS"), "Fri, 14 Mar 2025 10-15-07.123");
-    EXPECT_EQ(calendar::formatUtc({1741943999.9999}, "yyyy-MM-dd HH:mm:ss.SSS"), "2025-03-14 09:19:59.999");
-    EXPECT_EQ(calendar::formatUtc({-0.25}, "yyyy-MM-dd HH:mm:ss.SSS"), "1969-12-31 23:59:59.750");
+    EXPECT_EQ(calendar::format({1741943999.9999}, "yyyy-MM-dd HH:mm:ss.SSS"), "2025-03-14 10:19:59.999");
+    EXPECT_EQ(calendar::format({-0.25}, "yyyy-MM-dd HH:mm:ss.SSS"), "1970-01-01 00:59:59.750");
     EXPECT_EQ(calendar::local(date).weekday, 6);
     EXPECT_EQ(calendar::fromLocal(calendar::local(date)), date);
 }
@@ -68,19 +79,10 @@ TEST(Calendar, KeepsToTheYearsItKnows) {
     ScopedTimeZone zone("Pacific/Kiritimati"); // UTC+14: the last evening is already the next year
     for (double seconds : {1e300, std::numeric_limits<double>::infinity(), 253402300799.0})
         EXPECT_EQ(calendar::format({seconds}, "yyyy-MM-dd HH:mm:ss"), "9999-12-31 23:59:59");
-    EXPECT_EQ(calendar::formatUtc({-1e300}, "yyyy-MM-dd HH:mm:ss"), "0001-01-01 00:00:00");
+    EXPECT_EQ(calendar::iso8601Utc({-1e300}), "0001-01-01T00:00:00Z");
     EXPECT_EQ(calendar::utc({std::nan("")}).year, 1970);
     EXPECT_EQ(calendar::utc(calendar::fromUtc({std::numeric_limits<int>::max(), 5})).year, 9999);
     EXPECT_EQ(calendar::utc(calendar::fromUtc({std::numeric_limits<int>::min(), 5})).year, 1);
-}
-
-TEST(Calendar, ReadsOnlyWholeIsoDates) {
-    EXPECT_EQ(calendar::parseIso8601("2025-03-14T10:15:07.25+0100"), Date{1741943707.25});
-    for (const char* text :
-         {"", "2025-03-14", "2025-03-14T10:15:07", "2025-03-14 10:15:07Z", "2025-02-29T00:00:00Z",
-          "2025-03-14T24:00:00Z", "2025-03-14T10:15:07.Z", "2025-03-14T10:15:07Zz", "2025-3-14T10:15:07Z",
-          "2025-03-14T10:15:07+1", "+025-03-14T10:15:07Z"})
-        EXPECT_FALSE(calendar::parseIso8601(text)) << text;
 }
 
 TEST(Calendar, NoticesThatTheSystemsZoneWasReplaced) {

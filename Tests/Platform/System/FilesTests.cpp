@@ -200,16 +200,19 @@ TEST(FileLock, IsHeldByOneAtATime) {
     TemporaryFolder folder;
     Path path = folder / "lock";
     std::optional<FileLock> first(path);
-    EXPECT_FALSE(FileLock::tryLock(path));
-    int asked = 0;
-    EXPECT_THROW(FileLock(
-                     path,
-                     [&] {
-                         if (++asked == 3) throw std::runtime_error("stop");
-                     },
-                     0.001),
-                 std::runtime_error);
-    FileLock second(
+    const auto isFree = [&] {
+        try {
+            FileLock(path, [] { throw std::runtime_error("held"); });
+            return true;
+        } catch (const std::runtime_error&) {
+            return false;
+        }
+    };
+    EXPECT_FALSE(isFree());
+    std::optional<FileLock> second;
+    second.emplace(
         path, [&] { first.reset(); }, 0.001);
-    EXPECT_FALSE(FileLock::tryLock(path));
+    EXPECT_FALSE(isFree());
+    second.reset();
+    EXPECT_TRUE(isFree());
 }

@@ -15,7 +15,7 @@ TEST(Progress, AddsItsChildrensShares) {
     whole.setCompletedUnits(2);
     download.setCompletedUnits(100);
     EXPECT_EQ(whole.completedUnits(), 2);
-    download.addCompletedUnits(100);
+    download.setCompletedUnits(200);
     EXPECT_EQ(whole.completedUnits(), 8);
     EXPECT_FALSE(whole.isFinished());
     empty.setTotalUnits(1);

@@ -56,13 +56,11 @@ TEST(RegexTests, GivingUpIsNotTheSameAsNoMatch) {
     EXPECT_THROW(Regex("(").all("a"), platform::RegexError);
 }
 
-TEST(RegexTests, OptionsAndEscaping) {
-    EXPECT_TRUE(Regex("ŁÓDŹ.x", {.ignoreCase = true, .dotMatchesAll = true}).matchesWhole("łódź\nX"));
-    EXPECT_FALSE(Regex("a").matchesWhole("ab"));
-    EXPECT_THAT(found(Regex("^.", {.multiline = true}), "ab\ncd"), ElementsAre("a", "c"));
+TEST(RegexTests, LetterCaseAndEscaping) {
+    EXPECT_THAT(found(Regex("ŁÓDŹ", {.ignoreCase = true}), "w łodzi, łódź"), ElementsAre("łódź"));
     const std::string special = "<|a|>.*+?[x](y){2}^$\\/-#&~ ";
-    EXPECT_TRUE(Regex(Regex::escaped(special)).matchesWhole(special));
-    EXPECT_TRUE(Regex("[" + Regex::escaped("]") + "]").matchesWhole("]"));
+    EXPECT_THAT(found(Regex(Regex::escaped(special)), "a" + special), ElementsAre(special));
+    EXPECT_THAT(found(Regex("[" + Regex::escaped("]") + "]"), "a]"), ElementsAre("]"));
 }
 
 } // namespace

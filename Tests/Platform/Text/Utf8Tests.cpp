@@ -22,7 +22,6 @@ TEST(Utf8Tests, RepairsEachBadStretch) {
         EXPECT_EQ(utf8::repaired(row.text), row.expected);
         EXPECT_EQ(utf8::isValid(row.text), std::string_view(row.text) == row.expected);
         EXPECT_EQ(utf8::fromUtf16(utf8::toUtf16(row.text)), row.expected);
-        EXPECT_EQ(utf8::utf16Length(row.text), utf8::toUtf16(row.text).size());
     }
     EXPECT_EQ(utf8::fromUtf16(u"a\xD83D"), "a\uFFFD");
     EXPECT_EQ(utf8::fromCodePoints(U"\x110000\x61"), "\uFFFDa");

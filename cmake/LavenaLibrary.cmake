@@ -4,7 +4,8 @@ include(GoogleTest)
 #
 # One folder is one library: every .cpp below the calling folder, but for main.cpp. LINK names what its
 # headers or sources use. The folder's tests are every .cpp below Tests/<the same path>; they become one
-# program, <Name>Tests, linked with TestSupport and TEST_LINK. Suites named Slow… stay out of the sanitizer run.
+# program, <Name>Tests, linked with TestSupport, TestMain and TEST_LINK. Suites named Slow… stay out of the
+# sanitizer run.
 function(lavena_library name)
   cmake_parse_arguments(ARG "" "" "LINK;TEST_LINK;EXCLUDE" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
@@ -30,7 +31,7 @@ function(lavena_tests name folder)
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Tests/${folder}/*.cpp)
   if(tests)
     add_executable(${name} ${tests})
-    target_link_libraries(${name} PRIVATE ${ARG_LINK} TestSupport GTest::gmock GTest::gtest_main)
+    target_link_libraries(${name} PRIVATE ${ARG_LINK} TestSupport TestMain)
     target_compile_definitions(${name} PRIVATE LAVENA_RESOURCES="${CMAKE_SOURCE_DIR}/Resources")
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 900)
   endif()

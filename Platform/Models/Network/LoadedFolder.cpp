@@ -51,7 +51,9 @@ std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& pa
     }
     auto folder = std::make_shared<LoadedFolder>(path);
     const std::lock_guard lock(mutex);
-    living[std::move(identity)] = folder;
+    auto& known = living[std::move(identity)];
+    if (auto other = known.lock()) return other; // another thread was faster
+    known = folder;
     return folder;
 }
 

@@ -67,34 +67,6 @@ bool ensureFiles(const Request& request, const Names& wanted) {
     return false;
 }
 
-/// Whether a failed load may be the files' fault; says in the log what follows from it.
-bool mayBlameCache(const std::exception& error) {
-    if (offlineMode()) {
-        logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error.what()));
-        return false;
-    }
-    if (RetryPolicy::isCancellation(error)) {
-        logger().info(fmt::format("Load cancelled; preserving model cache. {}", error.what()));
-        return false;
-    }
-    if (RetryPolicy::isRetryable(error)) {
-        logger().warning(fmt::format(
-            "Load failed with transient network error; preserving model cache for resume. {}", error.what()));
-        return false;
-    }
-    const auto* model = dynamic_cast<const MLModelError*>(&error);
-    const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
-    if (dynamic_cast<const std::bad_alloc*>(&error) ||
-        (model && model->reason == MLModelError::Reason::unsupported) ||
-        (preserving && preserving->preservesModelCache())) {
-        logger().warning(
-            fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));
-        return false;
-    }
-    logger().warning(fmt::format("First load failed: {}", error.what()));
-    return true;
-}
-
 /// Loads, and after a failure that the files may have caused purges them and loads once more.
 void loadOrPurge(const Request& request, const Names& wanted, const std::function<void()>& purge,
                  const std::function<void(bool fetched)>& load) {
@@ -103,11 +75,7 @@ void loadOrPurge(const Request& request, const Names& wanted, const std::functio
     try {
         return load(fetched);
     } catch (const std::exception& error) {
-        if (!mayBlameCache(error)) throw;
-        if (!isAvailable(request.repo)) {
-            logger().warning("The model hub can't be reached; preserving model cache.");
-            throw;
-        }
+        if (!aFreshCopyMayHelp(request.repo, error)) throw;
     }
     {
         const auto lock = RepositoryDownload::lock(repositoryFolder(request.repo, request.directory));
@@ -166,6 +134,37 @@ bool isAvailable(Repo repo) {
     } catch (const std::exception&) {
         return false; // why doesn't matter to those who ask
     }
+}
+
+bool aFreshCopyMayHelp(Repo repo, const std::exception& error) {
+    if (offlineMode()) {
+        logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error.what()));
+        return false;
+    }
+    if (RetryPolicy::isCancellation(error)) {
+        logger().info(fmt::format("Load cancelled; preserving model cache. {}", error.what()));
+        return false;
+    }
+    if (RetryPolicy::isRetryable(error)) {
+        logger().warning(fmt::format(
+            "Load failed with transient network error; preserving model cache for resume. {}", error.what()));
+        return false;
+    }
+    const auto* model = dynamic_cast<const MLModelError*>(&error);
+    const auto* file = dynamic_cast<const platform::FileError*>(&error);
+    const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
+    if (dynamic_cast<const std::bad_alloc*>(&error) ||
+        (file && file->kind == platform::FileError::Case::noSpace) ||
+        (model && model->reason == MLModelError::Reason::unsupported) ||
+        (preserving && preserving->preservesModelCache())) {
+        logger().warning(
+            fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));
+        return false;
+    }
+    logger().warning(fmt::format("First load failed: {}", error.what()));
+    if (isAvailable(repo)) return true;
+    logger().warning("The model hub can't be reached; preserving model cache.");
+    return false;
 }
 
 void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles) {

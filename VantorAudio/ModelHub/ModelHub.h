@@ -5,6 +5,7 @@
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 #include "VantorAudio/ModelHub/Repo.h"
 
+#include <exception>
 #include <functional>
 #include <map>
 #include <optional>
@@ -38,6 +39,10 @@ void setOfflineMode(bool offline);
 
 /// Whether the hub answers for a repository now. Only then may local files go to be fetched anew.
 bool isAvailable(Repo repo);
+/// Whether a failed load may be the fault of a repository's files and these can be fetched anew. Otherwise
+/// they had better stay: the network failed, the task was cancelled, memory or disk ran out. Says so in the
+/// log.
+bool aFreshCopyMayHelp(Repo repo, const std::exception& failure);
 
 /// Where and how to look for a repository's files.
 struct Request {

@@ -8,6 +8,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cerrno>
+
 using namespace vantor;
 using platform::Path;
 using testing::ElementsAre;
@@ -149,9 +151,11 @@ TEST_F(ModelHubTest, ACallersOwnLoadGetsOneSecondChance) {
         };
     };
     EXPECT_THROW(ModelHub::loadWithRecovery(request, required, failingWith(DiskFull())), DiskFull);
+    const platform::FileError noSpace("write", folder, ENOSPC);
+    EXPECT_THROW(ModelHub::loadWithRecovery(request, required, failingWith(noSpace)), platform::FileError);
     EXPECT_THROW(ModelHub::loadWithRecovery(request, required, failingWith(platform::CancellationError())),
                  platform::CancellationError);
-    EXPECT_EQ(calls, 2);
+    EXPECT_EQ(calls, 3);
     EXPECT_TRUE(files::exists(folder / "mine"));
 
     ModelHub::loadWithRecovery(request, required, [&] {

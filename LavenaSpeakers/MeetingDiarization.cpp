@@ -14,7 +14,7 @@ namespace {
 
 constexpr double longestMeeting = 3 * 3600;
 
-/// A pass listens to everything again, so passes get rarer as a meeting gets longer.
+/// A pass tells apart everything again, so passes get rarer as a meeting gets longer.
 bool isDue(double seconds, double lastPassSeconds) {
     if (lastPassSeconds == 0) return seconds >= 60;
     return seconds - lastPassSeconds >= std::max(120.0, 0.25 * lastPassSeconds);

@@ -50,6 +50,15 @@ TEST_F(DiarizerFiles, DamagedParametersAreFetchedAnew) {
               files::read(voices / "speaker-diarization/plda-parameters.json"));
 }
 
+TEST_F(DiarizerFiles, UnreadableParametersAreFetchedAnew) {
+    publish();
+    install();
+    files::remove(folder / "plda-parameters.json");
+    files::createFolder(folder / "plda-parameters.json");
+    OfflineDiarizerManager().prepareModels(root.path());
+    EXPECT_TRUE(logged("Fallback download + compile completed in"));
+}
+
 TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
     const std::string list = std::string("/api/models/") + repository + "/tree/main";
     const auto expectKept = [&](const char* what, std::size_t requests) {
@@ -63,7 +72,7 @@ TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
     server.hub.on(list, {.withoutHead = true});
     expectKept("the connection is lost", 1);
     server.hub.on(list, {.body = "[{\"type\":"});
-    expectKept("the hub's answer is cut", 1);
+    expectKept("the hub's answer is cut", 2); // the second asks whether it still is
     {
         const platform::Cancellation cancellation;
         cancellation.cancel();

@@ -122,26 +122,32 @@ TEST(OfflineDiarizerManager, TellsSpeakersApart) {
 TEST(OfflineDiarizerManager, OfALongerRecordingOnlyTheRestIsHeardAgain) {
     DigitNetworks networks;
     networks.config.segmentation.batchSize = 1;
+    networks.config.segmentation.stepRatio = 0.13; // offsets that no float holds exactly
+    // Within a batch anybody's first embedding is taken over: batches have to begin where they always do.
+    networks.config.embedding.skipStrategy = 0.0f;
+    networks.config.embedding.batchSize = 3;
     std::atomic<int> predictions = 0;
     networks.beforeSegmentation = [&] { ++predictions; };
     auto manager = networks.manager();
     const auto whole = manager.prepare(meeting(threeTurns));
     PreparedDiarization grown;
-    for (const std::size_t tenths : {5, 10, 20, 20, 30, 40, 50, 100}) {
+    const std::vector<float> samples = meeting(threeTurns);
+    for (const std::size_t length : {1, 47, 100, 101, 213, 213, 299, 407, 512, 560}) {
         predictions = 0;
-        grown =
-            manager.prepare(std::make_shared<ArrayAudioSampleSource>(meeting(threeTurns.substr(0, tenths))),
-                            0, {}, grown.audioSource ? &grown : nullptr);
-        EXPECT_LE(predictions, 10) << tenths; // one of them warms up
+        grown = manager.prepare(std::make_shared<ArrayAudioSampleSource>(
+                                    std::vector(samples.begin(), samples.begin() + std::ptrdiff_t(length))),
+                                0, {}, grown.audioSource ? &grown : nullptr);
+        EXPECT_LE(predictions, 22) << length; // of 44; one of them warms up
     }
-    EXPECT_EQ(grown.segmentation.chunkOffsets.size(), whole.segmentation.chunkOffsets.size());
+    EXPECT_EQ(grown.segmentation.numChunks, whole.segmentation.numChunks);
+    EXPECT_EQ(grown.segmentation.chunkOffsets, whole.segmentation.chunkOffsets);
     EXPECT_TRUE(grown.segmentation.speakerWeights == whole.segmentation.speakerWeights);
     ASSERT_EQ(grown.embeddingCount(), whole.embeddingCount());
     for (int i = 0; i < whole.embeddingCount(); ++i) {
         const auto &found = grown.timedEmbeddings[i], &expected = whole.timedEmbeddings[i];
         EXPECT_EQ(found.chunkIndex, expected.chunkIndex);
         EXPECT_EQ(found.embedding256, expected.embedding256);
-        EXPECT_NEAR(found.startTime, expected.startTime, 1e-9);
+        EXPECT_EQ(found.startTime, expected.startTime);
     }
     EXPECT_EQ(turns(manager.cluster(grown)), turns(manager.cluster(whole)));
 }
@@ -201,6 +207,16 @@ TEST(OfflineDiarizerManager, EmbeddingsWithoutNumbersAreAssignedButNotLearnedFro
     for (auto& embedding : prepared.timedEmbeddings)
         embedding.embedding256[7] = std::numeric_limits<float>::infinity();
     EXPECT_NO_THROW(manager.cluster(prepared));
+}
+
+TEST(OfflineDiarizerManager, WithoutProjectedFeaturesTheFirstClustersHold) {
+    DigitNetworks networks;
+    auto manager = networks.manager();
+    auto prepared = manager.prepare(meeting(threeTurns));
+    for (auto& embedding : prepared.timedEmbeddings) embedding.rho128.clear();
+    const auto result = manager.cluster(prepared);
+    EXPECT_THAT(turns(result), ElementsAre("S1 0.2 1.6", "S2 2.0 3.6", "S1 4.0 5.4"));
+    EXPECT_FLOAT_EQ(result.speakerDatabase->at("S2")[2], 30);
 }
 
 TEST(ConstrainedClusterAssignment, SpeakersOfOneWindowAreDifferentPersons) {

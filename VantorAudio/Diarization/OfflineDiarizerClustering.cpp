@@ -53,8 +53,23 @@ Matrix<double> selectRows(const Matrix<double>& matrix, const std::vector<std::s
     return selected;
 }
 
-/// One centroid for each speaker that the refinement kept, weighted by the shares in each embedding.
-Matrix<double> computeCentroids(const Matrix<double>& embeddings, const VBxOutput& refined) {
+/// The mean embedding of each label; labels count from 0.
+Matrix<double> computeCentroidsFromClusters(const Matrix<double>& embeddings,
+                                            const std::vector<int>& clusters) {
+    std::vector<int> members(std::size_t(*std::max_element(clusters.begin(), clusters.end())) + 1);
+    Matrix<double> centroids(members.size(), embeddings.columns());
+    for (std::size_t i = 0; i < clusters.size(); ++i) {
+        platform::addScaled(centroids.row(clusters[i]), 1, embeddings.row(i));
+        ++members[clusters[i]];
+    }
+    for (std::size_t i = 0; i < members.size(); ++i) platform::scale(centroids.row(i), 1.0 / members[i]);
+    return centroids;
+}
+
+/// One centroid for each speaker that the refinement kept, weighted by the shares in each embedding. Without
+/// features there was nothing to refine, and the first clusters hold.
+Matrix<double> computeCentroids(const Matrix<double>& embeddings, const VBxOutput& refined,
+                                const std::vector<int>& initialClusters) {
     if (refined.wasAdjusted && !refined.centroids.empty()) return refined.centroids;
     Matrix<double> centroids;
     for (std::size_t speaker = 0; speaker < refined.pi.size(); ++speaker) {
@@ -70,7 +85,7 @@ Matrix<double> computeCentroids(const Matrix<double>& embeddings, const VBxOutpu
         if (total > 0) platform::scale(sum, 1 / total);
         centroids.appendRow(std::span<const double>(sum));
     }
-    return centroids;
+    return centroids.empty() ? computeCentroidsFromClusters(embeddings, initialClusters) : centroids;
 }
 
 Matrix<double> normalized(Matrix<double> rows) {
@@ -150,7 +165,7 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
         VBxClustering(config_, models.pldaPsi).refine(selectRows(rhoFeatures, training), initialClusters),
         trainingEmbeddings, constraints);
 
-    const Matrix<double> centroids = computeCentroids(trainingEmbeddings, refined);
+    const Matrix<double> centroids = computeCentroids(trainingEmbeddings, refined, initialClusters);
     const Matrix<double> scores =
         platform::timesTransposed(normalized(std::move(embeddingFeatures)), normalized(centroids));
     std::vector<int> assignments;

@@ -1,6 +1,5 @@
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 
-#include "Platform/Json/Json.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
@@ -35,58 +34,29 @@ void purgeDiarizerRepo(const Path& root, const char* complaint) {
     }
 }
 
-/// Whether the files themselves are at fault. Without a network, or when cancelled, deleting them would leave
-/// the user with nothing.
-bool aFreshCopyMayHelp(const std::exception& error) {
-    if (const auto* model = dynamic_cast<const platform::MLModelError*>(&error))
-        return model->reason == platform::MLModelError::Reason::missing ||
-               model->reason == platform::MLModelError::Reason::damaged;
-    return dynamic_cast<const OfflineDiarizationError*>(&error) ||
-           dynamic_cast<const platform::JsonError*>(&error);
-}
-
-/// A recording from some sample on.
-class RestOfRecording : public AudioSampleSource {
-public:
-    RestOfRecording(const AudioSampleSource& whole, std::int64_t first) : whole_(whole), first_(first) {}
-
-    std::int64_t sampleCount() const override { return whole_.sampleCount() - first_; }
-    void copySamples(std::span<float> destination, std::int64_t offset) const override {
-        whole_.copySamples(destination, first_ + std::max<std::int64_t>(offset, 0));
-    }
-
-private:
-    const AudioSampleSource& whole_;
-    const std::int64_t first_;
-};
-
 /// How many windows sound in the longer recording as they did in the earlier one: those that didn't reach
 /// beyond its end. At least one is left to listen to.
-int lastingWindows(const PreparedDiarization& earlier, std::int64_t sampleCount, std::int64_t windowLength,
-                   std::int64_t step) {
-    const std::int64_t spare = earlier.audioSource->sampleCount() - windowLength;
-    const std::int64_t lasting = spare < 0 ? 0 : spare / step + 1;
-    return int(std::min({lasting, std::int64_t(earlier.segmentationChunkCount()),
-                         std::max<std::int64_t>(sampleCount - 1, 0) / step}));
+int lastingWindows(const PreparedDiarization& earlier, std::int64_t sampleCount,
+                   const OfflineDiarizerConfig& config) {
+    const std::int64_t step = config.samplesPerStep();
+    const std::int64_t spare =
+        std::min(earlier.audioSource->sampleCount(), sampleCount) - config.samplesPerWindow();
+    const std::int64_t lasting = spare < 0 ? 0 : std::min(spare / step + 1, (sampleCount - 1) / step);
+    const int windows = int(std::min<std::int64_t>(lasting, earlier.segmentationChunkCount()));
+    // Embeddings are taken over within a batch only, so batches have to begin where they always do.
+    return config.embedding.skipStrategy ? windows - windows % config.embedding.batchSize : windows;
 }
 
-/// Puts the first windows of an earlier preparation before those of the rest, which begins so much later.
-void prepend(const PreparedDiarization& earlier, int windows, double seconds, PreparedDiarization& rest) {
+/// Puts the first windows of an earlier preparation before the rest.
+void prepend(const PreparedDiarization& earlier, int windows, PreparedDiarization& rest) {
     const auto insert = [&](const auto& from, auto& to) {
         to.insert(to.begin(), from.begin(), from.begin() + windows);
     };
-    SegmentationOutput& segmentation = rest.segmentation;
-    for (double& offset : segmentation.chunkOffsets) offset += seconds;
-    insert(earlier.segmentation.chunkOffsets, segmentation.chunkOffsets);
-    insert(earlier.segmentation.logProbs, segmentation.logProbs);
-    insert(earlier.segmentation.speakerWeights, segmentation.speakerWeights);
-    segmentation.numChunks += windows;
+    insert(earlier.segmentation.chunkOffsets, rest.segmentation.chunkOffsets);
+    insert(earlier.segmentation.logProbs, rest.segmentation.logProbs);
+    insert(earlier.segmentation.speakerWeights, rest.segmentation.speakerWeights);
+    rest.segmentation.numChunks += windows;
 
-    for (TimedEmbedding& embedding : rest.timedEmbeddings) {
-        embedding.chunkIndex += windows;
-        embedding.startTime += seconds;
-        embedding.endTime += seconds;
-    }
     const auto end =
         std::find_if(earlier.timedEmbeddings.begin(), earlier.timedEmbeddings.end(),
                      [&](const TimedEmbedding& embedding) { return embedding.chunkIndex >= windows; });
@@ -126,7 +96,7 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
         return;
     } catch (const std::exception& error) {
         logger().error(fmt::format("Initial offline diarizer model load failed: {}", error.what()));
-        if (!aFreshCopyMayHelp(error) || !ModelHub::isAvailable(Repo::diarizer)) throw;
+        if (!ModelHub::aFreshCopyMayHelp(Repo::diarizer, error)) throw;
     }
 
     logger().info("Attempting fallback download and compilation");
@@ -195,9 +165,7 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
     const std::int64_t step = config_.samplesPerStep();
     const int expectedWindows =
         int(std::max<std::int64_t>(1, (audioSource->sampleCount() + step - 1) / step));
-    const int known =
-        earlier ? lastingWindows(*earlier, audioSource->sampleCount(), config_.samplesPerWindow(), step) : 0;
-    const RestOfRecording rest(*audioSource, known * step);
+    const int known = earlier ? lastingWindows(*earlier, audioSource->sampleCount(), config_) : 0;
 
     PreparedDiarization prepared;
     prepared.audioSource = audioSource;
@@ -210,11 +178,13 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
     workers.add([&] {
         try {
             prepared.segmentation = OfflineSegmentationProcessor::process(
-                rest, models.segmentationModel, config_, [&](SegmentationChunk chunk) {
-                    if (progressCallback) progressCallback(known + chunk.chunkIndex + 1, expectedWindows);
+                *audioSource, models.segmentationModel, config_,
+                [&](SegmentationChunk chunk) {
+                    if (progressCallback) progressCallback(chunk.chunkIndex + 1, expectedWindows);
                     return windows.push(std::move(chunk)) ? SegmentationChunkContinuation::proceed
                                                           : SegmentationChunkContinuation::stop;
-                });
+                },
+                known);
             windows.finish();
         } catch (...) {
             windows.finish(std::current_exception());
@@ -226,11 +196,11 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
         const OfflineEmbeddingExtractor extractor(models.fbankModel, models.embeddingModel,
                                                   PLDATransform(models.pldaRhoModel, models.pldaPsi),
                                                   config_);
-        prepared.timedEmbeddings = extractor.extractEmbeddings(rest, windows);
+        prepared.timedEmbeddings = extractor.extractEmbeddings(*audioSource, windows);
         prepared.embeddingExtractionSeconds = steadySeconds() - start;
     });
     workers.results();
-    if (known > 0) prepend(*earlier, known, double(known * step) / config_.segmentation.sampleRate, prepared);
+    if (known > 0) prepend(*earlier, known, prepared);
     prepared.prepareWallSeconds = steadySeconds() - start;
 
     using platform::numbers::shortest;

@@ -187,7 +187,8 @@ void warmUp(const platform::MLModel& model, std::int64_t windowLength) {
 } // namespace
 
 SegmentationOutput process(const AudioSampleSource& audioSource, const platform::MLModel& segmentationModel,
-                           const OfflineDiarizerConfig& config, const ChunkHandler& chunkHandler) {
+                           const OfflineDiarizerConfig& config, const ChunkHandler& chunkHandler,
+                           int firstWindow) {
     const std::int64_t total = audioSource.sampleCount();
     if (total <= 0) throw OfflineDiarizationError(Case::noSpeechDetected);
     const auto& settings = config.segmentation;
@@ -205,7 +206,7 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
     double preparationSeconds = 0, predictionSeconds = 0;
     bool handsOver = bool(chunkHandler);
     const std::int64_t windows = (total - 1) / step + 1;
-    for (std::int64_t first = 0; first < windows; first += settings.batchSize) {
+    for (std::int64_t first = firstWindow; first < windows; first += settings.batchSize) {
         platform::checkCancellation();
         const double start = steadySeconds();
         const std::int64_t count = std::min<std::int64_t>(settings.batchSize, windows - first);
@@ -230,7 +231,7 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
 
         for (std::size_t window = 0; window < scores.windows; ++window) {
             SegmentationChunk chunk;
-            chunk.chunkIndex = result.numChunks++;
+            chunk.chunkIndex = firstWindow + result.numChunks++;
             chunk.chunkOffsetSeconds = double((first + std::int64_t(window)) * step) / settings.sampleRate;
             chunk.frameDuration = result.frameDuration;
             decode(scores, window, chunk, diagnostics);
@@ -246,11 +247,12 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
     }
 
     diagnostics.log(result.frameDuration);
+    const std::int64_t submitted = windows - firstWindow;
     logProfile(logger(),
                fmt::format("Segmentation timings: windows={} prepareTotal={:.2f}ms (perWindow={:.4f}ms) "
                            "predictionTotal={:.2f}ms (perWindow={:.4f}ms)",
-                           windows, preparationSeconds * 1e3, preparationSeconds * 1e3 / double(windows),
-                           predictionSeconds * 1e3, predictionSeconds * 1e3 / double(windows)));
+                           submitted, preparationSeconds * 1e3, preparationSeconds * 1e3 / double(submitted),
+                           predictionSeconds * 1e3, predictionSeconds * 1e3 / double(submitted)));
     return result;
 }
 

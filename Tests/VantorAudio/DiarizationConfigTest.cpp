@@ -52,6 +52,21 @@ TEST(OfflineDiarizerConfig, TheFirstBrokenRuleIsNamed) {
     }
 }
 
+TEST(OfflineDiarizerConfig, EachFlatSettingReachesItsPlace) {
+    auto config = OfflineDiarizerConfig::flat(1, 2, 3, 4, 5, 6, 7, false, 8.0f, 9, 10, true, 11, 12, 13, 14,
+                                              15, 16, "17");
+    const OfflineDiarizerConfig expected{.segmentation = {4, 5, 13, 14, 6, 11, 12, 32},
+                                         .embedding = {7, false, 9, 8.0f},
+                                         .clustering = {1, 2, 3, {}, {}, {}, true},
+                                         .vbx = {15, 16},
+                                         .postProcessing = {10, true},
+                                         .zeroVoteReembed = {false, 0.4},
+                                         .exportSettings = {"17"}};
+    EXPECT_EQ(config, expected);
+    config.minGapDuration() = 0.5;
+    EXPECT_EQ(config.postProcessing.minGapDurationSeconds, 0.5);
+}
+
 TEST(PipelineTimings, SharesAndTheSlowestStage) {
     const PipelineTimings timings(1, 0, 2, 2, 0, 0);
     EXPECT_EQ(timings.totalInferenceSeconds, 4);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/System/Error.h"
+#include "Platform/System/Path.h"
 
 #include <string>
 
@@ -19,6 +20,12 @@ struct DiarizerConfig {
     float chunkOverlap = 0;
     bool exposeChunkEmbeddings = false;
     bool operator==(const DiarizerConfig&) const = default;
+};
+
+/// Where the two models of that diarizer lie.
+struct ModelPaths {
+    platform::Path segmentationPath;
+    platform::Path embeddingPath;
 };
 
 /// What the diarizer that listens chunk by chunk, its models and the speaker database throw.

@@ -4,6 +4,7 @@
 #include "VantorAudio/Diarization/OfflineDiarizationError.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vantor {
 namespace {
@@ -24,6 +25,29 @@ std::string text(T value) {
 }
 
 } // namespace
+
+OfflineDiarizerConfig OfflineDiarizerConfig::flat(
+    double clusteringThreshold, double Fa, double Fb, double windowDuration, int sampleRate,
+    double segmentationStepRatio, int embeddingBatchSize, bool embeddingExcludeOverlap,
+    EmbeddingSkipStrategy embeddingSkipStrategy, double minSegmentDuration, double minGapDuration,
+    bool exclusiveSegments, float speechOnsetThreshold, float speechOffsetThreshold,
+    double segmentationMinDurationOn, double segmentationMinDurationOff, int maxVBxIterations,
+    double convergenceTolerance, std::optional<std::string> embeddingExportPath) {
+    return {
+        .segmentation = {.windowDurationSeconds = windowDuration,
+                         .sampleRate = sampleRate,
+                         .minDurationOn = segmentationMinDurationOn,
+                         .minDurationOff = segmentationMinDurationOff,
+                         .stepRatio = segmentationStepRatio,
+                         .speechOnsetThreshold = speechOnsetThreshold,
+                         .speechOffsetThreshold = speechOffsetThreshold},
+        .embedding = {embeddingBatchSize, embeddingExcludeOverlap, minSegmentDuration, embeddingSkipStrategy},
+        .clustering = {.threshold = clusteringThreshold, .warmStartFa = Fa, .warmStartFb = Fb},
+        .vbx = {maxVBxIterations, convergenceTolerance},
+        .postProcessing = {minGapDuration, exclusiveSegments},
+        .zeroVoteReembed = {},
+        .exportSettings = {std::move(embeddingExportPath)}};
+}
 
 std::int64_t OfflineDiarizerConfig::samplesPerWindow() const {
     return platform::numbers::truncated(segmentation.windowDurationSeconds * segmentation.sampleRate)

@@ -7,7 +7,7 @@
 namespace vantor {
 
 /// Everything that steers the offline diarizer. Each stage takes its own copy. The defaults are the settings
-/// that the published models were tuned with.
+/// that the published models were tuned with, also called `community`.
 struct OfflineDiarizerConfig {
     /// The sliding window that looks for speech.
     struct Segmentation {
@@ -19,6 +19,7 @@ struct OfflineDiarizerConfig {
         float speechOnsetThreshold = 0.5f; ///< for the diagnostic counts only
         float speechOffsetThreshold = 0.5f;
         int batchSize = 32; ///< windows a prediction, 1 to 32
+        static Segmentation community() { return {}; }
         bool operator==(const Segmentation&) const = default;
     };
 
@@ -31,6 +32,7 @@ struct OfflineDiarizerConfig {
         bool excludeOverlap = true; ///< listen to a speaker only where nobody else speaks
         double minSegmentDurationSeconds = 1;
         EmbeddingSkipStrategy skipStrategy;
+        static Embedding community() { return {}; }
         bool operator==(const Embedding&) const = default;
     };
 
@@ -42,18 +44,21 @@ struct OfflineDiarizerConfig {
         std::optional<int> maxSpeakers;
         std::optional<int> numSpeakers;    ///< exactly so many
         bool constrainedAssignment = true; ///< the speakers of one window are different persons
+        static Clustering community() { return {}; }
         bool operator==(const Clustering&) const = default;
     };
 
     struct VBx {
         int maxIterations = 20;
         double convergenceTolerance = 1e-4;
+        static VBx community() { return {}; }
         bool operator==(const VBx&) const = default;
     };
 
     struct PostProcessing {
         double minGapDurationSeconds = 0.1; ///< shorter gaps within one speaker are closed
         bool exclusiveSegments = false;     ///< one speaker at a time
+        static PostProcessing community() { return {}; }
         bool operator==(const PostProcessing&) const = default;
     };
 
@@ -61,11 +66,13 @@ struct OfflineDiarizerConfig {
     struct ZeroVoteReembed {
         bool enabled = false;
         double minDurationSeconds = 0.4;
+        static ZeroVoteReembed disabled() { return {}; }
         bool operator==(const ZeroVoteReembed&) const = default;
     };
 
     struct Export {
         std::optional<std::string> embeddingsPath; ///< a JSON file with all embeddings
+        static Export none() { return {}; }
         bool operator==(const Export&) const = default;
     };
 
@@ -77,6 +84,40 @@ struct OfflineDiarizerConfig {
     ZeroVoteReembed zeroVoteReembed;
     Export exportSettings;
     bool exposeChunkEmbeddings = false;
+
+    /// The usual settings but for these.
+    static OfflineDiarizerConfig
+    flat(double clusteringThreshold, double Fa, double Fb, double windowDuration, int sampleRate,
+         double segmentationStepRatio, int embeddingBatchSize, bool embeddingExcludeOverlap,
+         EmbeddingSkipStrategy embeddingSkipStrategy, double minSegmentDuration, double minGapDuration,
+         bool exclusiveSegments, float speechOnsetThreshold, float speechOffsetThreshold,
+         double segmentationMinDurationOn, double segmentationMinDurationOff, int maxVBxIterations,
+         double convergenceTolerance, std::optional<std::string> embeddingExportPath);
+
+    // Single settings under the names that they have there, to read and to write.
+#define VANTOR_ALIAS(name, setting)                                                                          \
+    auto& name() { return setting; }                                                                         \
+    const auto& name() const { return setting; }
+    VANTOR_ALIAS(clusteringThreshold, clustering.threshold)
+    VANTOR_ALIAS(Fa, clustering.warmStartFa)
+    VANTOR_ALIAS(Fb, clustering.warmStartFb)
+    VANTOR_ALIAS(windowDuration, segmentation.windowDurationSeconds)
+    VANTOR_ALIAS(sampleRate, segmentation.sampleRate)
+    VANTOR_ALIAS(segmentationStepRatio, segmentation.stepRatio)
+    VANTOR_ALIAS(segmentationMinDurationOn, segmentation.minDurationOn)
+    VANTOR_ALIAS(segmentationMinDurationOff, segmentation.minDurationOff)
+    VANTOR_ALIAS(speechOnsetThreshold, segmentation.speechOnsetThreshold)
+    VANTOR_ALIAS(speechOffsetThreshold, segmentation.speechOffsetThreshold)
+    VANTOR_ALIAS(embeddingBatchSize, embedding.batchSize)
+    VANTOR_ALIAS(embeddingExcludeOverlap, embedding.excludeOverlap)
+    VANTOR_ALIAS(embeddingSkipStrategy, embedding.skipStrategy)
+    VANTOR_ALIAS(minSegmentDuration, embedding.minSegmentDurationSeconds)
+    VANTOR_ALIAS(maxVBxIterations, vbx.maxIterations)
+    VANTOR_ALIAS(convergenceTolerance, vbx.convergenceTolerance)
+    VANTOR_ALIAS(minGapDuration, postProcessing.minGapDurationSeconds)
+    VANTOR_ALIAS(exclusiveSegments, postProcessing.exclusiveSegments)
+    VANTOR_ALIAS(embeddingExportPath, exportSettings.embeddingsPath)
+#undef VANTOR_ALIAS
 
     std::int64_t samplesPerWindow() const;
     std::int64_t samplesPerStep() const;

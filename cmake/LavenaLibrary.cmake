@@ -1,18 +1,15 @@
 include(GoogleTest)
 
-# lavena_library(Name [LINK libraries...] [TEST_LINK libraries...] [EXCLUDE files...])
+# lavena_library(Name [LINK libraries...] [TEST_LINK libraries...])
 #
 # One folder is one library: every .cpp below the calling folder, but for main.cpp. LINK names what its
 # headers or sources use. The folder's tests are every .cpp below Tests/<the same path>; they become one
 # program, <Name>Tests, linked with TestSupport, TestMain and TEST_LINK. Suites named Slow… stay out of the
 # sanitizer run.
 function(lavena_library name)
-  cmake_parse_arguments(ARG "" "" "LINK;TEST_LINK;EXCLUDE" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "LINK;TEST_LINK" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
-  foreach(file ${ARG_EXCLUDE})
-    list(REMOVE_ITEM sources ${CMAKE_CURRENT_SOURCE_DIR}/${file})
-  endforeach()
   if(sources)
     add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PUBLIC ${ARG_LINK} Threads::Threads)

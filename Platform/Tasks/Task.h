@@ -150,9 +150,4 @@ private:
     std::vector<Task<T>> tasks_;
 };
 
-/// Runs body(0) … body(count - 1) on at most `width` threads, the caller's among them; returns when all
-/// ended. After a failure no further call begins, and the first one is thrown. For arithmetic, not for waits:
-/// beside the caller's there are as many threads as cores, shared by all. Calls may nest.
-void parallelFor(std::size_t count, std::size_t width, const std::function<void(std::size_t)>& body);
-
 } // namespace platform

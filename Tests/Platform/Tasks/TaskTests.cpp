@@ -72,19 +72,6 @@ TEST(TaskGroup, ThrowsTheFirstFailureAfterAllHaveEnded) {
     EXPECT_EQ(ended, 3);
 }
 
-TEST(ParallelFor, VisitsEachIndexOnceAlsoWhenNested) {
-    std::vector<std::atomic<int>> visits(64 * 64);
-    parallelFor(64, 8, [&](std::size_t row) {
-        parallelFor(64, 8, [&](std::size_t column) { ++visits[row * 64 + column]; });
-    });
-    for (auto& count : visits) ASSERT_EQ(count, 1);
-    EXPECT_THROW(parallelFor(100, 4,
-                             [](std::size_t i) {
-                                 if (i == 50) throw std::logic_error("50");
-                             }),
-                 std::logic_error);
-}
-
 TEST(Stream, DeliversWhatCameBeforeItsEnd) {
     Stream<int> stream;
     Task<> producer([=]() mutable {

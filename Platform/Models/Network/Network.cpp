@@ -5,6 +5,7 @@
 #include "Platform/Models/Network/PreparedPlan.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <list>
 #include <map>
 #include <mutex>
@@ -111,7 +112,7 @@ private:
             if (reusable.isFilled && !plan.isReadBesides(i)) continue;
             const MLMultiArray place = arrayOver(workspace.input(i));
             if (inputs.arrays[i])
-                place.copyFrom(*inputs.arrays[i]);
+                copyShared(*inputs.arrays[i], place);
             else
                 place.fill(0);
         }
@@ -207,6 +208,20 @@ private:
         return {tensor.memory, tensor.type.shape,
                 tensor.type.kind == Kind::real ? MLMultiArrayDataType::float32 : MLMultiArrayDataType::int32,
                 strides};
+    }
+
+    /// Copies an array, large ones with several threads, which are then awake for the first operations. `to` is
+    /// dense and lies apart.
+    static void copyShared(const MLMultiArray& from, const MLMultiArray& to) {
+        if (!from.isContiguous()) return to.copyFrom(from);
+        const auto part = [](const MLMultiArray& array, std::int64_t first, std::int64_t last) {
+            auto* const start = static_cast<std::byte*>(array.dataPointer()) +
+                                static_cast<std::size_t>(first) * elementSize(array.dataType());
+            return MLMultiArray({array.memory(), start}, {last - first}, array.dataType(), {1});
+        };
+        parallelFor(to.count(), 1, [&](std::int64_t first, std::int64_t last) {
+            part(to, first, last).copyFrom(part(from, first, last));
+        });
     }
 
     static bool allows(const MLMultiArrayConstraint& constraint, const Shape& shape) {

@@ -45,8 +45,13 @@ double costOf(const Function& function, const Operation& operation) {
     return results * depth;
 }
 
-// Each step mixes a word into its lane in a way that can be undone, so arrays that differ in one word never
-// collide and others hardly ever do.
+// Mixes a word in, in a way that can be undone, so arrays that differ in one word never collide and others
+// hardly ever do.
+inline void add(std::uint64_t& state, std::uint64_t word) {
+    state = (state ^ word) * 0x9E3779B97F4A7C15u;
+    state ^= state >> 32;
+}
+
 LAVENA_VECTORIZED void mix(std::array<std::uint64_t, 8>& lanes, const unsigned char* bytes,
                            std::size_t blocks) {
     std::uint64_t state[8];
@@ -54,12 +59,20 @@ LAVENA_VECTORIZED void mix(std::array<std::uint64_t, 8>& lanes, const unsigned c
     for (std::size_t block = 0; block < blocks; ++block) {
         std::uint64_t words[8];
         std::memcpy(words, bytes + block * 64, 64);
-        for (std::size_t i = 0; i < 8; ++i) {
-            state[i] = (state[i] ^ words[i]) * 0x9E3779B97F4A7C15u;
-            state[i] ^= state[i] >> 32;
-        }
+        for (std::size_t i = 0; i < 8; ++i) add(state[i], words[i]);
     }
     std::memcpy(lanes.data(), state, sizeof(state));
+}
+
+std::uint64_t fingerprint(const unsigned char* bytes, std::size_t size) {
+    std::array<std::uint64_t, 8> lanes{1, 2, 3, 4, 5, 6, 7, 8};
+    mix(lanes, bytes, size / 64);
+    unsigned char rest[64] = {};
+    if (size % 64 != 0) std::memcpy(rest, bytes + size / 64 * 64, size % 64);
+    mix(lanes, rest, 1);
+    std::uint64_t result = 0;
+    for (const std::uint64_t lane : lanes) add(result, lane);
+    return result;
 }
 
 } // namespace
@@ -112,20 +125,18 @@ ReusableWork findReusableWork(const Function& function) {
 
 std::uint64_t fingerprint(const MLMultiArray& array) {
     if (!array.isContiguous()) return fingerprint(array.copy());
-    std::array<std::uint64_t, 8> lanes{1, 2, 3, 4, 5, 6, 7, 8};
-    const auto* bytes = static_cast<const unsigned char*>(array.dataPointer());
+    const auto* const bytes = static_cast<const unsigned char*>(array.dataPointer());
     const std::size_t size = static_cast<std::size_t>(array.count()) * elementSize(array.dataType());
-    mix(lanes, bytes, size / 64);
-    unsigned char rest[64] = {};
-    if (size % 64 != 0) std::memcpy(rest, bytes + size / 64 * 64, size % 64);
-    mix(lanes, rest, 1);
+    constexpr std::size_t chunk = 1 << 16;
+    std::vector<std::uint64_t> chunks((size + chunk - 1) / chunk);
+    parallelFor(static_cast<std::int64_t>(chunks.size()), chunk / 4,
+                [&](std::int64_t first, std::int64_t last) {
+                    for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(last); ++i)
+                        chunks[i] = fingerprint(bytes + i * chunk, std::min(chunk, size - i * chunk));
+                });
     std::uint64_t result = static_cast<std::uint64_t>(array.dataType());
-    const auto add = [&](std::uint64_t word) {
-        result = (result ^ word) * 0x9E3779B97F4A7C15u;
-        result ^= result >> 32;
-    };
-    for (const std::int64_t dimension : array.shape()) add(static_cast<std::uint64_t>(dimension));
-    for (const std::uint64_t lane : lanes) add(lane);
+    for (const std::int64_t dimension : array.shape()) add(result, static_cast<std::uint64_t>(dimension));
+    for (const std::uint64_t each : chunks) add(result, each);
     return result;
 }
 

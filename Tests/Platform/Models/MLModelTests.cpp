@@ -74,6 +74,21 @@ TEST(MLModel, TakesInputsOfAnyTypeAndStridesAndNamesTheMissingOne) {
     EXPECT_THAT(wrong->what(), HasSubstr("[2, 3]"));
 }
 
+TEST(MLModel, ReadsLargeInputsWhole) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp16, [300001]> x) {
+        tensor<fp16, [300001]> y = add(x = x, y = x);
+    } -> (y);)");
+    const MLModel model(folder.path());
+    std::vector<float> elements(300001), doubled;
+    for (std::size_t i = 0; i < elements.size(); ++i) elements[i] = float(i % 1009);
+    for (const float element : elements) doubled.push_back(2 * element);
+    const auto single = MLMultiArray::ofFloats({300001}, elements);
+    const MLMultiArray half({300001}, Type::float16);
+    half.copyFrom(single);
+    for (const MLMultiArray& x : {single, half})
+        EXPECT_TRUE(result(model, MLDictionaryFeatureProvider({{"x", x}})) == doubled);
+}
+
 TEST(MLModel, WritesIntoOutputBackingsThatMayBeItsInputs) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [2]> a, tensor<fp32, [2]> b) {
         tensor<fp32, [2]> sum = add(x = a, y = b);

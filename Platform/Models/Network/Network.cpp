@@ -210,8 +210,8 @@ private:
                 strides};
     }
 
-    /// Copies an array, large ones with several threads, which are then awake for the first operations. `to` is
-    /// dense and lies apart.
+    /// Copies an array, large ones with several threads, which are then awake for the first operations. `to`
+    /// is dense and lies apart.
     static void copyShared(const MLMultiArray& from, const MLMultiArray& to) {
         if (!from.isContiguous()) return to.copyFrom(from);
         const auto part = [](const MLMultiArray& array, std::int64_t first, std::int64_t last) {

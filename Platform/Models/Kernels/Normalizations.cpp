@@ -179,7 +179,8 @@ Kernel layerNorm(Call& call) {
 
     Kernel kernel;
     kernel.results = {x.type};
-    kernel.mayOverwriteInput = true;
+    // A row is written before gamma and beta are read.
+    kernel.mayOverwriteInput = (!gamma || gamma->type != x.type) && (!beta || beta->type != x.type);
     // Rows are worked on whole, columns in blocks side by side.
     constexpr std::int64_t block = 64;
     const std::int64_t blocks = (inner + block - 1) / block;

@@ -61,7 +61,7 @@ void softmaxRows(const float* x, float* to, std::int64_t rows, std::int64_t coun
 }
 
 void softmaxColumns(const float* x, float* to, std::int64_t count, std::int64_t stride, std::int64_t width) {
-    columnsVectorized(x, to, count, stride, width);
+    if (count > 0) columnsVectorized(x, to, count, stride, width);
 }
 
 } // namespace platform::network

@@ -250,7 +250,7 @@ private:
         for (const ValueIndex operand : operands) {
             const Known& known = known_[operand];
             const Buffer& buffer = buffers_[known.buffer];
-            if (!buffer.isWritable || buffer.lastStep > step || known.type->shape != result.shape) continue;
+            if (!buffer.isWritable || buffer.lastStep > step || *known.type != result) continue;
             // The reusable part leaves the inputs alone, and what it left is left alone.
             if (step <= lastReusable_ ? buffer.firstStep == 0 : isReusable(buffer)) continue;
             if (std::all_of(operands.begin(), operands.end(), [&](ValueIndex other) {
@@ -288,10 +288,9 @@ private:
             std::find(parameters.begin(), parameters.end(), state) == parameters.end())
             throw MLModelError(MLModelError::Reason::damaged,
                                "Operation \"" + operation.name + "\" needs a state.");
-        const auto update =
-            std::find_if(plan_.stateUpdates_.begin(), plan_.stateUpdates_.end(), [&](const auto& candidate) {
-                return parameters[stateParameter(candidate.state)] == state;
-            });
+        const std::size_t number = buffers_[known_[state].buffer].start.region - firstStateRegion;
+        const auto update = std::find_if(plan_.stateUpdates_.begin(), plan_.stateUpdates_.end(),
+                                         [&](const auto& candidate) { return candidate.state == number; });
         if (operation.type == "read_state") {
             alias(operation.results.at(0), update == plan_.stateUpdates_.end() ? state : update->value);
             return;
@@ -306,23 +305,8 @@ private:
         if (update != plan_.stateUpdates_.end())
             update->value = value;
         else
-            plan_.stateUpdates_.push_back({stateNumber(state), value});
+            plan_.stateUpdates_.push_back({number, value});
         for (const ValueIndex result : operation.results) alias(result, value);
-    }
-
-    std::size_t stateNumber(ValueIndex state) const {
-        std::size_t number = 0;
-        for (const ValueIndex parameter : function_.body.parameters) {
-            if (parameter == state) break;
-            number += function_.values[parameter].type.isState;
-        }
-        return number;
-    }
-    std::size_t stateParameter(std::size_t number) const {
-        const auto& parameters = function_.body.parameters;
-        std::size_t place = 0;
-        while (!function_.values[parameters[place]].type.isState || number-- > 0) ++place;
-        return place;
     }
 
     void alias(ValueIndex value, ValueIndex source) {

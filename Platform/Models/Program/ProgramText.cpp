@@ -66,7 +66,7 @@ public:
         if (bits_ >= 8) {
             append(value, static_cast<std::size_t>(bits_) / 8);
         } else {
-            bytes_.resize((static_cast<std::size_t>(count_ + 1) * static_cast<std::size_t>(bits_) + 7) / 8);
+            bytes_.resize(packedBytes(type_, count_ + 1));
             for (int bit = 0; bit < bits_; ++bit) {
                 const std::int64_t place = count_ * bits_ + bit;
                 if (value >> bit & 1)
@@ -326,12 +326,13 @@ private:
         }
     }
 
-    Constant constant() {
+    /// The place of a stored constant isn't stored itself.
+    Constant constant(bool mayBeStored = true) {
         const ValueType declared = type();
         if (declared.isState) fail("a state can't be a constant");
         const std::int64_t count = checkedCount(declared.shape);
         expect('(');
-        if (next() == 'B') {
+        if (mayBeStored && next() == 'B') {
             Constant stored = storedConstant(declared);
             expect(')');
             return stored;
@@ -360,9 +361,9 @@ private:
             const std::string_view name = word();
             expect('=');
             if (name == "path")
-                path = constant();
+                path = constant(false);
             else if (name == "offset")
-                offset = constant();
+                offset = constant(false);
             else
                 fail("expected \"path\" or \"offset\"");
         } while (accept(','));

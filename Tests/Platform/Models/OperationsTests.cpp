@@ -411,6 +411,8 @@ TEST(Operations, Indexing) {
         {R"(scatter_along_axis(axis = int32(1), data = data, indices = indices, mode = string("update"), updates = updates))",
          "data fp32 [2, 3] 0 1 2 3 4 5; indices int32 [2, 1] 1 0; updates fp32 [2, 1] 7 8",
          "fp32 [2, 3] 0 7 2 8 4 5"},
+        {R"(scatter_nd(data = tensor<fp32, [2, 2]>([[0, 0], [0, 0]]), indices = indices, mode = string("update"), updates = updates))",
+         "indices int32 [2, 2] 0 1 1 0; updates fp32 [2] 5 6", "fp32 [2, 2] 0 5 6 0"},
         {R"(scatter_nd(data = data, indices = indices, mode = string("max"), updates = updates))",
          "data int32 [2, 3] 0 1 2 3 4 5; indices int32 [2, 2] 1 2 0 1; updates int32 [2] 9 -5",
          "int32 [2, 3] 0 1 2 3 4 9"},
@@ -426,6 +428,9 @@ TEST(Operations, Normalizations) {
         {"instance_norm(beta = b, epsilon = fp32(0.5), gamma = g, x = x)",
          "x fp32 [2, 2, 2] 1 3 10 20 5 5 0 4; g fp32 [2] 2 1; b fp32 [2] 0 100",
          "fp32 [2, 2, 2] -1.632993 1.632993 99.00985 100.9901 0 0 99.05719 100.9428"},
+        {"layer_norm(axes = tensor<int32, [1]>([0]), epsilon = fp32(0.1), gamma = g, x = tensor<fp32, "
+         "[3]>([0, 1, 2]))",
+         "g fp32 [3] 1 2 3", "fp32 [3] -1.14208 0 3.426241"},
         {"layer_norm(axes = tensor<int32, [1]>([-1]), beta = b, epsilon = fp32(0.1), gamma = g, x = x)",
          "x fp32 [2, 3] 0 1 2 3 4 5; g fp32 [3] 1 2 3; b fp32 [3] 0 10 20",
          "fp32 [2, 3] -1.14208 10 23.42624 -1.14208 10 23.42624"},

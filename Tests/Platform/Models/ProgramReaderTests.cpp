@@ -203,6 +203,8 @@ TEST(ProgramReader, TellsWhatIsWrong) {
     };
     std::string deep = "tensor<fp32, [2]> y = relu(x = x);";
     for (int i = 0; i < 5000; ++i) deep = "bool y = cond(_true_fn = {" + deep + "} -> (x));";
+    std::string places;
+    for (int i = 0; i < 100'000; ++i) places += "string(BLOBFILE(path = ";
     const struct {
         std::string program;
         Reason reason;
@@ -223,6 +225,7 @@ TEST(ProgramReader, TellsWhatIsWrong) {
                 "string(\"@model_path/../weight.bin\"), offset = uint64(64)))];"),
          Reason::damaged, "outside its folder"},
         {inMain(deep), Reason::damaged, "inside each other"},
+        {inMain("string y = const()[val = " + places + "];"), Reason::damaged, "expected"},
         {inMain("") + inMain(""), Reason::damaged, "second function"},
         {"", Reason::damaged, "no function"},
         {"func main<ios17>(tensor<fp32, [2]> x) {", Reason::damaged, "expected"},

@@ -89,6 +89,7 @@ void WhisperTranscriber::update(const Settings& settings) {
     if (!haveSameModel(settings, settings_)) unused = std::move(engine_);
     settings_ = settings;
     promptTokens_.reset();
+    loaded_.notify_all(); // who waits for the old model needn't any more
 }
 
 bool WhisperTranscriber::isReady() const {

@@ -12,7 +12,7 @@ void FileSource::start() {
         onSamples(next);
         rest = rest.subspan(next.size());
     }
-    samples_ = {};
+    samples_ = std::vector<float>(); // "= {}" would keep the memory
     onSamples(std::vector<float>(16'000));
 }
 

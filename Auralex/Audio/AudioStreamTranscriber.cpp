@@ -150,7 +150,9 @@ void AudioStreamTranscriber::startStreamTranscription() {
             settings_.inputDeviceID,
             [shared = shared_, processor = std::weak_ptr(audioProcessor_)](const auto&) {
                 if (const auto recording = processor.lock())
-                    shared->change([&](State& next) { next.bufferEnergy = recording->relativeEnergy(); });
+                    shared->change([energy = recording->relativeEnergy()](State& next) mutable {
+                        next.bufferEnergy = std::move(energy);
+                    });
             });
         Logging::info("Realtime transcription has started");
     } catch (...) {

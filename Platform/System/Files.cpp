@@ -14,7 +14,6 @@
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 #include <utility>
 
@@ -153,12 +152,15 @@ void copyTree(const Path& from, const Path& to, mode_t rights) {
 
 /// A whole copy beside `to`, which may then take its place in one step.
 Leftover copyBeside(const Path& from, const Path& to, mode_t rights) {
-    std::error_code failure;
-    Path source = std::filesystem::canonical(from, failure);
-    Path target = std::filesystem::canonical(folderOf(to), failure);
-    if (!failure &&
-        std::mismatch(source.begin(), source.end(), target.begin(), target.end()).first == source.end())
-        fail("copy into itself", from, EINVAL);
+    // Only a folder can hold its own copy; a link is copied as a link, wherever it leads.
+    if (auto found = files::linkInfo(from); found && found->isFolder) {
+        std::error_code failure;
+        Path source = std::filesystem::canonical(from, failure);
+        Path target = std::filesystem::canonical(folderOf(to), failure);
+        if (!failure &&
+            std::mismatch(source.begin(), source.end(), target.begin(), target.end()).first == source.end())
+            fail("copy into itself", from, EINVAL);
+    }
     Leftover copy(unusedNameBeside(to));
     copyTree(from, copy.path(), rights);
     return copy;
@@ -343,12 +345,6 @@ bool walkEntries(const std::vector<Path>& entries,
 
 void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)>& visitor) {
     walkEntries(list(folder), visitor);
-}
-
-std::optional<std::uint64_t> freeSpace(const Path& folder) {
-    struct statvfs data;
-    if (statvfs(folder.c_str(), &data) != 0) return std::nullopt;
-    return static_cast<std::uint64_t>(data.f_bavail) * data.f_frsize;
 }
 
 std::string expandingTilde(std::string_view path) {

@@ -77,9 +77,6 @@ enum class Walk { into, past, stop };
 /// empty.
 void walk(const Path& folder, const std::function<Walk(const Path&, const Info&)>& visitor);
 
-/// Bytes the user may still write at that place; nothing when it can't be told.
-std::optional<std::uint64_t> freeSpace(const Path& folder);
-
 /// "~" and "~/…" become the home folder; any other text stays.
 std::string expandingTilde(std::string_view path);
 /// `child` joined to `folder` if it is relative, not empty and has no empty, "." or ".." component and no

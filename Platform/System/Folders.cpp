@@ -68,7 +68,9 @@ Path temporary() {
 
 Path executable() {
     std::error_code failure;
-    return std::filesystem::read_symlink("/proc/self/exe", failure);
+    const std::string path = std::filesystem::read_symlink("/proc/self/exe", failure);
+    // The end is the system's mark of a file that an update has replaced since.
+    return path.substr(0, path.find(" (deleted)"));
 }
 
 } // namespace platform::folders

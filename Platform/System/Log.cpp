@@ -77,13 +77,13 @@ bool logTransport::sendToJournal(const char* socketPath, const LogCapture::Entry
 
 bool logTransport::sendToSyslog(const char* socketPath, const LogCapture::Entry& entry) {
     constexpr int userFacility = 1 << 3;
-    CalendarTime time = calendar::local(Date::now());
-    return send(socketPath,
-                fmt::format("<{}>{} {:2} {:02}:{:02}:{:02} {}[{}]: [{}:{}] {}",
-                            userFacility | syslogPriority(entry.level), calendar::format(Date::now(), "MMM"),
-                            time.day, time.hour, time.minute, static_cast<int>(time.second),
-                            program_invocation_short_name, getpid(), entry.subsystem, entry.category,
-                            entry.message));
+    const Date now = Date::now();
+    CalendarTime time = calendar::local(now);
+    return send(socketPath, fmt::format("<{}>{} {:2} {:02}:{:02}:{:02} {}[{}]: [{}:{}] {}",
+                                        userFacility | syslogPriority(entry.level),
+                                        calendar::format(now, "MMM"), time.day, time.hour, time.minute,
+                                        static_cast<int>(time.second), program_invocation_short_name,
+                                        getpid(), entry.subsystem, entry.category, entry.message));
 }
 
 void log(LogLevel level, std::string_view subsystem, std::string_view category, std::string_view message,

@@ -1,9 +1,10 @@
 #include "Platform/Net/Http.h"
-#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Tasks/Task.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/RepositoryDownload.h"
 
 using namespace vantor;
 using platform::Path;
@@ -57,6 +58,17 @@ TEST_F(DiarizerFiles, UnreadableParametersAreFetchedAnew) {
     files::createFolder(folder / "plda-parameters.json");
     OfflineDiarizerManager().prepareModels(root.path());
     EXPECT_TRUE(logged("Fallback download + compile completed in"));
+}
+
+TEST_F(DiarizerFiles, StayWhileSomebodyElseWorksOnThem) {
+    publish();
+    install();
+    const auto held = RepositoryDownload::lock(folder);
+    const platform::Task<> reload([&] { OfflineDiarizerManager().prepareModels(root.path(), {}, true); });
+    EXPECT_FALSE(reload.waitFor(0.3));
+    EXPECT_TRUE(files::exists(folder / "FBank.mlmodelc"));
+    reload.cancel();
+    EXPECT_THROW(reload.value(), platform::CancellationError);
 }
 
 TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {

@@ -9,6 +9,7 @@
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/RepositoryDownload.h"
 
 #include <fmt/format.h>
 
@@ -28,7 +29,9 @@ const AppLogger& logger() {
 
 void purgeDiarizerRepo(const Path& root, const char* complaint) {
     try {
-        platform::files::remove(ModelHub::repositoryFolder(Repo::diarizer, root));
+        const Path folder = ModelHub::repositoryFolder(Repo::diarizer, root);
+        const auto lock = RepositoryDownload::lock(folder);
+        platform::files::remove(folder);
     } catch (const platform::FileError& error) {
         logger().warning(fmt::format("{}: {}", complaint, error.what()));
     }
@@ -181,6 +184,7 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
                 *audioSource, models.segmentationModel, config_,
                 [&](SegmentationChunk chunk) {
                     if (progressCallback) progressCallback(chunk.chunkIndex + 1, expectedWindows);
+                    chunk.logProbs = {}; // the embeddings don't need them, and many windows may wait
                     return windows.push(std::move(chunk)) ? SegmentationChunkContinuation::proceed
                                                           : SegmentationChunkContinuation::stop;
                 },

@@ -240,6 +240,7 @@ std::string fetchFile(const std::string& url, const std::string& description, in
 
 void clearCache(Repo repo, const Path& directory) {
     const Path folder = repositoryFolder(repo, directory);
+    const auto lock = RepositoryDownload::lock(folder);
     if (!files::remove(folder)) throw platform::FileError("remove", folder, ENOENT);
 }
 

@@ -116,6 +116,9 @@ TEST(Files, MovingNeverOverwritesAndReplacingDoes) {
     }
     files::createFolder(folder / "a/b");
     EXPECT_TRUE(failureOf([&] { files::copy(folder / "a", folder / "a/b/c"); }));
+    EXPECT_EQ(failureOf([&] { files::copy(folder / "missing", folder / "x"); }), FileError::Case::notFound);
+    std::filesystem::create_symlink("nowhere", folder / "dangling");
+    EXPECT_FALSE(failureOf([&] { files::copy(folder / "dangling", folder / "x"); }));
     EXPECT_TRUE(failureOf([&] { files::move(folder / "a", folder / "a/b/c"); }));
     EXPECT_THAT(namesIn(folder / "a/b"), ElementsAre());
 }

@@ -12,23 +12,21 @@
 #include "Platform/Models/Kernels/Gemm.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/MLModel.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Host.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <cstdlib>
-#include <cstring>
 #include <dnnl.h>
 #include <filesystem>
 #include <fmt/format.h>
-#include <fstream>
 #include <functional>
 #include <omp.h>
 #include <stdexcept>
 #include <string>
-#include <string_view>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -97,15 +95,6 @@ void readAll(const std::vector<std::uint64_t>& memory) {
                                    });
 }
 
-/// What the system says of this process's memory, in bytes: "VmHWM" is the most it ever used, "VmRSS" what it
-/// uses now.
-double memoryOf(std::string_view kind) {
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with(kind)) return std::strtod(line.c_str() + kind.size() + 1, nullptr) * 1024;
-    throw std::runtime_error("this system doesn't tell how much memory a process used");
-}
-
 MLMultiArray noise(const MLMultiArray::Shape& shape) {
     const MLMultiArray array(shape, MLMultiArrayDataType::float32);
     std::uint32_t random = 1;
@@ -117,7 +106,7 @@ MLMultiArray noise(const MLMultiArray::Shape& shape) {
 }
 
 void measureEncoder(const std::filesystem::path& folder, const Size& size, const std::string& suffix) {
-    const double before = memoryOf("VmRSS");
+    const auto before = static_cast<double>(platform::host::memoryInUse());
     const MLModel model(folder);
     const MLMultiArray mel = noise({1, 80, 1, melFrames});
     const MLDictionaryFeatureProvider input({{"melspectrogram_features", mel}});
@@ -125,7 +114,7 @@ void measureEncoder(const std::filesystem::path& folder, const Size& size, const
     predict();
     if (suffix.empty())
         report(fmt::format("encoder.{}.memory", size.name),
-               (memoryOf("VmHWM") - before) /
+               (static_cast<double>(platform::host::peakMemoryInUse()) - before) /
                    static_cast<double>(std::filesystem::file_size(folder / "weights" / "weight.bin")));
     PlainProduct product;
     const auto [prediction, shared, own] =
@@ -135,7 +124,7 @@ void measureEncoder(const std::filesystem::path& folder, const Size& size, const
 }
 
 void measureDecoder(const std::filesystem::path& folder, const Size& size, const std::string& suffix) {
-    const double before = memoryOf("VmRSS");
+    const auto before = static_cast<double>(platform::host::memoryInUse());
     const MLModel model(folder);
     const std::int64_t cached = size.width * size.layers;
     const auto token = MLMultiArray::ofInts({1}, {0}), place = MLMultiArray::ofInts({1}, {0});
@@ -161,7 +150,8 @@ void measureDecoder(const std::filesystem::path& folder, const Size& size, const
     const auto weights = std::filesystem::file_size(folder / "weights" / "weight.bin");
     if (suffix.empty())
         report(fmt::format("decoder.{}.memory", size.name),
-               (memoryOf("VmHWM") - before) / static_cast<double>(weights));
+               (static_cast<double>(platform::host::peakMemoryInUse()) - before) /
+                   static_cast<double>(weights));
     const std::vector<std::uint64_t> memory(weights / 8, 1);
     const auto [prediction, reading] = quickest<2>(40, {predict, [&] { readAll(memory); }});
     report(fmt::format("decoder.{}.multiple{}", size.name, suffix), prediction / reading);
@@ -186,16 +176,9 @@ void apart(const std::function<void()>& measure) {
 }
 
 void measureModels() {
-    std::string pattern = std::filesystem::temp_directory_path() / "lavena-benchmarks-XXXXXX";
-    if (!mkdtemp(pattern.data())) throw std::runtime_error("can't make a temporary folder");
-    const struct Folder {
-        std::filesystem::path path;
-        ~Folder() { std::filesystem::remove_all(path); }
-    } folder{pattern};
-
+    const platform::TemporaryFolder folder("lavena-benchmarks");
     for (const Size& size : sizes) {
-        const auto encoder = folder.path / "AudioEncoder.mlmodelc",
-                   decoder = folder.path / "TextDecoder.mlmodelc";
+        const auto encoder = folder / "AudioEncoder.mlmodelc", decoder = folder / "TextDecoder.mlmodelc";
         writeEncoder(encoder, size);
         writeDecoder(decoder, size);
         for (const bool onOne : {false, true}) {

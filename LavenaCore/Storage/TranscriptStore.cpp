@@ -210,11 +210,10 @@ std::optional<Meeting> TranscriptStore::currentOrLatestMeeting() {
 }
 
 Segment TranscriptStore::append(const NewSegment& segment) {
-    if (readOnly_) throw StoreError(StoreError::Case::readOnly);
     const std::string_view text =
         platform::text::trimmed(segment.text, platform::text::Space::blanksAndBreaks);
     const std::string words = encoded(segment.words);
-    const auto held = lock();
+    const auto held = lockForWriting();
     std::int64_t id = 0;
     database_->transaction([&] {
         Statement(*database_,

@@ -15,6 +15,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <fcntl.h>
+#include <malloc.h>
 #include <sys/stat.h>
 #include <thread>
 
@@ -236,6 +237,7 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
         for (const Utterance& utterance : segmenter.feed(recording))
             expected.push_back(double(utterance.startSample) / 16'000);
         while (backlog > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        malloc_trim(0); // what is free counts as used until it is given back
         memory.push_back(platform::host::memoryInUse() -
                          std::uint64_t(speakerAudio->storedSamples()) * sizeof(std::int16_t));
     }

@@ -3,6 +3,7 @@
 #include "LavenaAudio/AudioFileReader.h"
 #include "LavenaAudio/SpeakerAudioBuffer.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +14,7 @@ using namespace lavena;
 
 namespace {
 
-const platform::Path voices = platform::Path(LAVENA_RESOURCES) / "voices-mini";
+const platform::Path voices = test::resources() / "voices-mini";
 
 std::vector<SpeakerTurn> readTurns(const platform::Path& file) {
     std::istringstream text(platform::files::read(file));

@@ -8,6 +8,7 @@
 #include "Platform/System/Host.h"
 #include "Tests/LavenaTranscription/ScriptedMeeting.h"
 #include "Tests/Support/PrivateSoundServer.h"
+#include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>
 
@@ -27,7 +28,7 @@ using testing::SizeIs;
 
 namespace {
 
-const Path resources = LAVENA_RESOURCES;
+const Path resources = test::resources();
 
 std::vector<float> phrase(const std::string& name) {
     return AudioFileReader::samples(resources / "speech-mini/speech" / (name + ".wav"));

@@ -6,6 +6,7 @@
 #include "Platform/Tasks/Task.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/ModelHub.h"
+#include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>
 
@@ -20,7 +21,7 @@ namespace files = platform::files;
 
 namespace {
 
-const Path speechMini = Path(LAVENA_RESOURCES) / "speech-mini";
+const Path speechMini = test::resources() / "speech-mini";
 
 std::vector<float> recording(const std::string& name) {
     return AudioFileReader::samples(speechMini / "speech" / name);

@@ -1,5 +1,6 @@
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
@@ -14,7 +15,7 @@ namespace files = platform::files;
 class DiarizerFiles : public HubTest {
 protected:
     static constexpr auto repository = "VantorInference/speaker-diarization-coreml";
-    const Path voices = Path(LAVENA_RESOURCES) / "voices-mini";
+    const Path voices = test::resources() / "voices-mini";
     const Path folder = root / "speaker-diarization";
 
     void publish() {

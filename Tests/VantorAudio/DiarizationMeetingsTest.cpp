@@ -1,6 +1,7 @@
 #include "Platform/Audio/AVAudioFile.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 
 #include <gtest/gtest.h>
@@ -11,7 +12,7 @@ using namespace vantor;
 
 namespace {
 
-const platform::Path voices = platform::Path(LAVENA_RESOURCES) / "voices-mini";
+const platform::Path voices = test::resources() / "voices-mini";
 
 struct Turn {
     double start, end;

@@ -4,6 +4,7 @@
 #include "Platform/Process/ChildProcess.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
 
 #include <map>
 #include <string>
@@ -11,7 +12,7 @@
 
 namespace test {
 
-const platform::Path resources = LAVENA_RESOURCES;
+const platform::Path resources = test::resources();
 const std::string speech = resources / "speech-mini" / "speech";
 const std::string meetings = resources / "voices-mini" / "meetings";
 

@@ -7,6 +7,7 @@
 #include "Tests/Auralex/Core/CountingEngine.h"
 #include "Tests/Auralex/LogRecorder.h"
 #include "Tests/Support/ModelHub.h"
+#include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -19,7 +20,7 @@ using testing::ElementsAre;
 
 namespace {
 
-const platform::Path speechMini = platform::Path(LAVENA_RESOURCES) / "speech-mini";
+const platform::Path speechMini = test::resources() / "speech-mini";
 
 /// Every state that the engine enters, behind the one it is in.
 std::shared_ptr<std::vector<ModelState>> record(Auralex& engine) {

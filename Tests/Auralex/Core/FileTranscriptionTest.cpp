@@ -1,6 +1,7 @@
 #include "Tests/Auralex/Core/CountingEngine.h"
 
 #include "Auralex/Audio/AudioProcessor.h"
+#include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,7 +15,7 @@ using testing::IsEmpty;
 
 namespace {
 
-const Path speech = Path(LAVENA_RESOURCES) / "speech-mini" / "speech";
+const Path speech = test::resources() / "speech-mini" / "speech";
 const Path shortOne = speech / "en-three.wav", longOne = speech / "en-long.wav"; // 10 s and 45 s
 const AudioInputOptions piecewise{.audioLoadingMode =
                                       AudioInputOptions::Incremental{.chunkDurationSeconds = 20}};

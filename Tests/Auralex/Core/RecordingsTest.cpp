@@ -3,6 +3,7 @@
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -13,7 +14,7 @@ using platform::Path;
 
 namespace {
 
-const Path speechMini = Path(LAVENA_RESOURCES) / "speech-mini";
+const Path speechMini = test::resources() / "speech-mini";
 
 /// What the small model makes of its recordings.
 struct Recording {

@@ -4,6 +4,7 @@
 #include "Platform/System/Files.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/ModelHub.h"
+#include "Tests/Support/Resources.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +14,7 @@ using platform::Path;
 
 namespace {
 
-const Path speechModel = Path(LAVENA_RESOURCES) / "speech-mini";
+const Path speechModel = test::resources() / "speech-mini";
 
 void putTokenizer(const Path& folder) {
     platform::files::createFolder(folder);

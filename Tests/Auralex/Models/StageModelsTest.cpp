@@ -4,6 +4,7 @@
 #include "Auralex/Models/WhisperError.h"
 #include "Auralex/Models/WhisperMLModel.h"
 #include "Platform/Models/MLModel.h"
+#include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,7 +15,7 @@ using platform::MLMultiArrayDataType;
 using testing::ElementsAre;
 
 TEST(StageModelsTest, PrewarmingLeavesNoModelAndAFailureChangesNothing) {
-    const platform::Path mel = platform::Path(LAVENA_RESOURCES) / "speech-mini" / "MelSpectrogram.mlmodelc";
+    const platform::Path mel = test::resources() / "speech-mini" / "MelSpectrogram.mlmodelc";
     const auto units = platform::MLComputeUnits::cpuOnly;
     WhisperMLModel stage;
     stage.loadModel(mel, units);

@@ -7,6 +7,7 @@
 #include "Auralex/Text/SegmentSeeker.h"
 #include "Auralex/Text/TextDecoder.h"
 #include "Auralex/Text/TranscribeTask.h"
+#include "Tests/Support/Resources.h"
 
 #include <memory>
 #include <string>
@@ -15,7 +16,7 @@
 namespace auralex {
 
 /// The small demonstration model and its recordings.
-inline const platform::Path speechMini = platform::Path(LAVENA_RESOURCES) / "speech-mini";
+inline const platform::Path speechMini = test::resources() / "speech-mini";
 
 inline std::vector<float> samplesOf(const std::string& recording) {
     return AudioProcessor::loadAudioAsFloatArray(speechMini / "speech" / recording);

@@ -1,6 +1,7 @@
 #include "Platform/Models/MLModel.h"
 #include "Tests/Platform/Models/Damage.h"
 #include "Tests/Platform/Models/ModelFolder.h"
+#include "Tests/Support/Resources.h"
 
 #include <gtest/gtest.h>
 
@@ -14,7 +15,7 @@ using namespace platform;
 // result. Each run goes on where chance and the clock take it, but the first seeds are always the same.
 
 TEST(DamagedModels, AreRefusedOrRun) {
-    const Path source = Path(LAVENA_RESOURCES) / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
+    const Path source = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
     const ModelFolder folder("");
     std::filesystem::create_directory(folder.path() / "weights");
     std::map<std::string, std::string> sound;

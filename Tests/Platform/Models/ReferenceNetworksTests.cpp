@@ -3,6 +3,7 @@
 #include "Platform/Json/Json.h"
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
 
 #include <gtest/gtest.h>
 
@@ -19,8 +20,8 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-const std::filesystem::path speech = std::filesystem::path(LAVENA_RESOURCES) / "speech-mini";
-const std::filesystem::path voices = std::filesystem::path(LAVENA_RESOURCES) / "voices-mini";
+const std::filesystem::path speech = test::resources() / "speech-mini";
+const std::filesystem::path voices = test::resources() / "voices-mini";
 
 // What a network gave where it was trained, as raw numbers with their shape in shapes.json.
 MLMultiArray reference(const std::filesystem::path& set, const std::string& name) {

@@ -1,6 +1,7 @@
 #include "ParsedConfig.h"
 #include "Platform/System/Files.h"
 #include "TensylCore/Tokenizers/PreTrainedTokenizer.h"
+#include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>
 
@@ -13,7 +14,7 @@ using namespace std::string_literals;
 
 namespace {
 
-const platform::Path speechModel = platform::Path(LAVENA_RESOURCES) / "speech-mini";
+const platform::Path speechModel = test::resources() / "speech-mini";
 
 const char* byteLevel = R"({
     "added_tokens": [{"id": 7, "content": "<|x|>", "special": true}, {"id": "?", "content": "@"}],

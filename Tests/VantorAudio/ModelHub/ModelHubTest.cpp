@@ -2,6 +2,7 @@
 
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Cancellation.h"
+#include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
@@ -23,7 +24,7 @@ const std::vector<std::string> small{"PldaRho.mlmodelc", "FBank.mlmodelc"};
 
 /// The demonstration networks as the hub would have them.
 std::map<std::string, std::string> diarizerFiles() {
-    const Path folder = Path(LAVENA_RESOURCES) / "voices-mini/speaker-diarization";
+    const Path folder = test::resources() / "voices-mini/speaker-diarization";
     std::map<std::string, std::string> contents;
     files::walk(folder, [&](const Path& path, const files::Info& info) {
         if (info.isFile) contents[path.lexically_relative(folder).string()] = files::read(path);
@@ -44,7 +45,7 @@ protected:
         .variant = "offline",
         .progressHandler = [this](const auto& step) { fractions.push_back(step.fractionCompleted); }};
 
-    void install() { files::copy(Path(LAVENA_RESOURCES) / "voices-mini/speaker-diarization", folder); }
+    void install() { files::copy(test::resources() / "voices-mini/speaker-diarization", folder); }
 };
 
 TEST_F(ModelHubTest, FetchesModelsOnceAndOpensThem) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/System/Date.h"
+
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -16,6 +18,8 @@ public:
     virtual void post(std::function<void()> function) = 0;
     /// Like `post`, once the time is over.
     virtual void after(double seconds, std::function<void()> function) = 0;
+    /// The date by the clock that `after` goes by: the system's, unless a test turns its hands. Any thread.
+    virtual Date now() const { return Date::now(); }
 };
 
 /// Runs only when told to, on the caller's thread, with a clock that jumps. For tests.
@@ -23,6 +27,10 @@ class ManualMainLoop : public MainLoop {
 public:
     void post(std::function<void()> function) override;
     void after(double seconds, std::function<void()> function) override;
+    /// `start` and the seconds passed since.
+    Date now() const override { return start + nowSeconds(); }
+
+    Date start = Date::now(); ///< set it before the loop is used
 
     /// Runs what is due, and what that posts, until nothing is due. Gives the number of functions run.
     std::size_t runDue();

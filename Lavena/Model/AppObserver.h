@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace lavena {
+
+/// Parts of AppState that change together, as bits.
+enum class Change : std::uint32_t {
+    selection = 1 << 0, ///< `selection`, `setupPane`
+    meetings = 1 << 1,  ///< `meetings`
+    counts = 1 << 2,    ///< `segmentCounts`
+    meeting = 1 << 3,   ///< `meeting`; its utterances are told apart, see below
+    speakers = 1 << 4,  ///< `speakers`
+    identifying = 1 << 5,
+    recording = 1 << 6, ///< `recording`, `backlog`, `echoSuppressed`, `activeCallApp`, `autoRecordingApp`
+    banner = 1 << 7,
+    settings = 1 << 8,
+    readiness = 1 << 9, ///< `modelStatus`, permissions, `hasAPIKey`, `loginItem`
+    update = 1 << 10,
+    onboarding = 1 << 11,
+    chat = 1 << 12,
+    programs = 1 << 13, ///< `cliPaths`, `engineCheck`
+};
+
+class Changes {
+public:
+    constexpr Changes() = default;
+    constexpr Changes(Change change) : bits_(std::uint32_t(change)) {}
+    static constexpr Changes all() { return Changes(~std::uint32_t(0)); }
+
+    constexpr Changes operator|(Changes other) const { return Changes(bits_ | other.bits_); }
+    constexpr Changes& operator|=(Changes other) { return *this = *this | other; }
+    /// Whether any of these is among them.
+    constexpr bool has(Changes any) const { return (bits_ & any.bits_) != 0; }
+    constexpr explicit operator bool() const { return bits_ != 0; }
+
+private:
+    constexpr explicit Changes(std::uint32_t bits) : bits_(bits) {}
+    std::uint32_t bits_ = 0;
+};
+constexpr Changes operator|(Change a, Change b) { return Changes(a) | Changes(b); }
+
+/// Hears what changes in an AppModel, on the main loop. Override what you need.
+class AppObserver {
+public:
+    virtual ~AppObserver() = default;
+
+    /// Once after a turn of the loop in which anything changed, however often.
+    virtual void changed(Changes) {}
+
+    /// The utterances shown are told at once, so that a list can follow row by row: all of them were
+    /// replaced, or a new one stands at this place.
+    virtual void segmentsReplaced() {}
+    virtual void segmentInserted(std::size_t) {}
+};
+
+} // namespace lavena

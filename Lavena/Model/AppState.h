@@ -1,0 +1,161 @@
+#pragma once
+
+#include "LavenaCore/Assistant/ChatSession.h"
+#include "LavenaCore/Records/Meeting.h"
+#include "LavenaCore/Records/Segment.h"
+#include "LavenaCore/Settings/LavenaSettings.h"
+#include "LavenaCore/Speakers/MeetingSpeakers.h"
+#include "LavenaCore/Support/UpdateChecker.h"
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+/// All that the application's windows, menu and icon show. Plain values: AppModel alone changes them.
+namespace lavena {
+
+enum class SetupPane { general, recording, assistant, files };
+inline constexpr std::array allSetupPanes{SetupPane::general, SetupPane::recording, SetupPane::assistant,
+                                          SetupPane::files};
+/// "general", "recording", "assistant", "files".
+std::string_view rawValue(SetupPane pane);
+
+/// What the sidebar has selected: a meeting, or the setup.
+struct SidebarItem {
+    std::optional<std::int64_t> meeting;
+
+    static SidebarItem setup() { return {}; }
+    bool isSetup() const { return !meeting; }
+    bool operator==(const SidebarItem&) const = default;
+};
+
+/// The chosen speech model.
+struct ModelStatus {
+    enum class Case { missing, downloading, downloaded, loading, ready, failed };
+    Case kind = Case::missing;
+    double fraction = 0; ///< of the download, 0 to 1
+    std::string message; ///< why it failed
+
+    bool operator==(const ModelStatus&) const = default;
+};
+
+struct RecordingState {
+    enum class Case { idle, starting, recording, stopping };
+    Case kind = Case::idle;
+    std::int64_t meeting = 0; ///< while recording and stopping
+
+    bool isIdle() const { return kind == Case::idle; }
+    bool isRecording() const { return kind == Case::recording; }
+    /// Whether it is this meeting that is being recorded, or still being written down.
+    bool concerns(std::int64_t id) const {
+        return (kind == Case::recording || kind == Case::stopping) && meeting == id;
+    }
+    bool operator==(const RecordingState&) const = default;
+};
+
+/// The message strip of the main window.
+struct Banner {
+    enum class Kind { error, info };
+    std::string id; ///< a new one for every message, also for one that repeats itself
+    Kind kind = Kind::error;
+    std::string message;
+
+    bool operator==(const Banner&) const = default;
+};
+
+enum class PermissionState { granted, denied, notDetermined };
+
+/// Why a recording can't start now, in the order in which the reasons are looked at.
+enum class StartBlocker { permissions, modelMissing, modelPreparing, modelFailed };
+
+struct UpdateState {
+    enum class Case { idle, checking, upToDate, available, needsNewerMacOS, failed };
+    Case kind = Case::idle;
+    UpdateInfo info; ///< of `available` and `needsNewerMacOS`
+
+    bool operator==(const UpdateState&) const = default;
+};
+
+/// The try-out of the chosen local AI program.
+struct EngineCheck {
+    enum class Case { idle, running, ok, failed };
+    Case kind = Case::idle;
+    std::string text; ///< the start of its answer, or what went wrong
+
+    bool operator==(const EngineCheck&) const = default;
+};
+
+enum class LoginItemState { enabled, disabled, needsApproval };
+
+/// An application whose calls can be recorded by themselves.
+struct CallAppChoice {
+    std::string key; ///< as `LavenaSettings::autoApps` holds it
+    std::string name;
+    bool isBrowser = false;
+    bool isDiscovered = false; ///< seen using the microphone; only such a row can be hidden
+
+    bool operator==(const CallAppChoice&) const = default;
+};
+
+struct ChatItem {
+    enum class Role { user, assistant, notice };
+    std::string id; ///< stays while the text grows
+    Role role = Role::user;
+    std::string text;
+    bool isFinal = true; ///< false while the answer still arrives
+
+    bool operator==(const ChatItem&) const = default;
+};
+
+/// The questions about one meeting and their answers. Kept until the program ends.
+struct ChatState {
+    explicit ChatState(std::int64_t meetingId) : session(meetingId) {}
+
+    ChatSession session;
+    std::vector<ChatItem> items;      ///< oldest first
+    std::optional<std::string> usage; ///< what the last answer of the API cost
+    bool isAsking = false;
+    std::int64_t version = 0; ///< grows with every change
+};
+
+struct AppState {
+    std::optional<SidebarItem> selection = SidebarItem::setup();
+    SetupPane setupPane = SetupPane::general;
+
+    std::vector<Meeting> meetings;                                ///< newest first, 500 at most
+    std::unordered_map<std::int64_t, std::int64_t> segmentCounts; ///< by meeting; without the empty ones
+
+    std::optional<Meeting> meeting;             ///< the one shown
+    std::vector<Segment> segments;              ///< its utterances by start, then by id
+    MeetingSpeakers speakers;                   ///< of the meeting shown
+    std::set<std::int64_t> identifyingSpeakers; ///< meetings whose last speaker pass still runs
+
+    RecordingState recording;
+    std::int64_t backlog = 0;                    ///< utterances of the recording that wait for recognition
+    std::int64_t echoSuppressed = 0;             ///< microphone utterances of the recording dropped as echo
+    std::optional<std::string> activeCallApp;    ///< key of the application now in a call
+    std::optional<std::string> autoRecordingApp; ///< key of the one whose call started the recording
+
+    std::optional<Banner> banner;
+    LavenaSettings settings;
+    ModelStatus modelStatus;
+    PermissionState microphone = PermissionState::notDetermined;
+    PermissionState screenRecording = PermissionState::notDetermined; ///< the other programs' sound
+    bool hasAPIKey = false;
+    LoginItemState loginItem = LoginItemState::disabled;
+    UpdateState updateState;
+    bool showOnboarding = false;
+
+    std::map<std::int64_t, ChatState> chats; ///< by meeting
+    /// Paths of the local AI programs found, by engine; nothing until the first search has ended.
+    std::optional<std::map<std::string, std::string>> cliPaths;
+    EngineCheck engineCheck;
+};
+
+} // namespace lavena

@@ -55,14 +55,18 @@ const MLMultiArray& MLState::multiArray(const std::string& name) const {
     return found->second;
 }
 
-MLModel::MLModel(const std::filesystem::path& folder, const MLModelConfiguration& configuration)
-    : body_(network::load(folder, configuration)) {}
+MLModel::MLModel(const std::filesystem::path& location, const MLModelConfiguration& configuration)
+    : body_(network::load(location, configuration)) {}
 
 MLModel::MLModel(MLModelDescription description, Function function)
     : body_(std::make_shared<FunctionBody>(std::move(description), std::move(function))) {}
 
-std::vector<std::string> MLModel::functionNames(const std::filesystem::path& folder) {
-    return network::functionNames(folder);
+void MLModel::compileModel(const std::filesystem::path& package, const std::filesystem::path&) {
+    throw MLModelError(Reason::unsupported, "\"" + package.string() + "\" can't be compiled yet.");
+}
+
+std::vector<std::string> MLModel::functionNames(const std::filesystem::path& location) {
+    return network::functionNames(location);
 }
 
 const MLModelDescription& MLModel::modelDescription() const { return body_->description; }

@@ -41,15 +41,23 @@ public:
     using Function = std::function<Features(const MLFeatureProvider& input, const MLState* state,
                                             const MLPredictionOptions& options)>;
 
-    /// Loads a compiled model, a folder "<name>.mlmodelc". Finds here everything that can be wrong with it.
-    explicit MLModel(const std::filesystem::path& folder, const MLModelConfiguration& configuration = {});
+    /// Loads a compiled folder "<name>.mlmodelc" or a package "<name>.mlpackage"; the model file inside a
+    /// package may stand for it. Finds here everything that can be wrong with it. A package is compiled in
+    /// memory and its weights are read where they lie: nothing is written, and nothing left behind.
+    explicit MLModel(const std::filesystem::path& location, const MLModelConfiguration& configuration = {});
     /// A model that looks like `description` and computes with `function`: engines are tested with it without
     /// weights. `function` is called from every predicting thread; its exceptions reach the caller.
     MLModel(MLModelDescription description, Function function);
 
-    /// The functions of a compiled model in the order of its files, one of them for
+    /// Writes the compiled form of a package to `folder`, for callers that keep it: "<name>.mlmodelc" beside
+    /// the package, usually. It appears whole, in one step, in the place of whatever stands there; a failure
+    /// changes nothing. Throws `MLModelError` for a package that is no good and `FileError` when `folder`
+    /// can't be written: the package itself can then be loaded all the same.
+    static void compileModel(const std::filesystem::path& package, const std::filesystem::path& folder);
+
+    /// The functions of a model in the order of its files, one of them for
     /// `MLModelConfiguration::functionName`.
-    static std::vector<std::string> functionNames(const std::filesystem::path& folder);
+    static std::vector<std::string> functionNames(const std::filesystem::path& location);
 
     const MLModelDescription& modelDescription() const;
     const MLModelConfiguration& configuration() const;

@@ -35,6 +35,9 @@ public:
     void addObserver(AppObserver& observer);
     void removeObserver(AppObserver& observer);
 
+    /// Whether tasks still run whose results will change the state. Tests wait for their end.
+    bool isBusy() const;
+
     const platform::Path& databasePath() const;
     bool isFirstRun() const; ///< there was no settings file
 
@@ -54,8 +57,9 @@ public:
     void grantNextPermission();
     void relaunch();
     void setLaunchAtLogin(bool on);
-    /// False when the keyring didn't take it, or a key remains that was to go.
-    bool setAPIKey(std::string_view key);
+    /// Stores the key, or removes it when it is blank. The keyring may ask the user first; `done` then hears
+    /// whether it holds what it should.
+    void setAPIKey(std::string key, std::function<void(bool)> done = {});
     void prepareModel(); ///< downloads and loads the chosen speech model as far as needed
 
     // Settings

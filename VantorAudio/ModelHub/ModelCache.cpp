@@ -22,6 +22,7 @@ using platform::Path;
 namespace {
 
 constexpr auto compiledModel = ".mlmodelc";
+constexpr auto modelData = "coremldata.bin";
 constexpr auto revisionMark = ".vantoraudio-revision";
 constexpr auto pendingMark = ".pending.partial";
 
@@ -70,15 +71,11 @@ bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
 }
 
 /// Also a folder that holds the rest of an interrupted transfer.
-bool isIncomplete(const Path& path, const std::string& name) {
+bool isIncomplete(const Path& path, const std::string& name, bool needModelData) {
     if (!files::exists(path)) return true;
-    if (name.ends_with(compiledModel)) {
-        try {
-            validateCompiledModelLayout(path, name);
-        } catch (const platform::MLModelError&) {
-            return true;
-        }
-    }
+    if (name.ends_with(compiledModel) &&
+        (!files::isFolder(path) || (needModelData && !files::exists(path / modelData))))
+        return true;
     bool hasPartialFile = false;
     if (files::isFolder(path))
         files::walk(path, [&](const Path& entry, const files::Info&) {
@@ -171,10 +168,11 @@ void verifyModelsPresent(const Path& folder, const std::set<std::string>& models
     if (!missing.empty()) throw DownloadError::modelNotFound(missing.front());
 }
 
-std::vector<std::string> incompleteFiles(const Path& folder, const std::set<std::string>& requiredFiles) {
+std::vector<std::string> incompleteFiles(const Path& folder, const std::set<std::string>& requiredFiles,
+                                         bool needModelData) {
     std::vector<std::string> incomplete;
     for (const std::string& name : requiredFiles)
-        if (isIncomplete(folder / name, name)) incomplete.push_back(name);
+        if (isIncomplete(folder / name, name, needModelData)) incomplete.push_back(name);
     return incomplete;
 }
 
@@ -184,7 +182,7 @@ void validateCompiledModelLayout(const Path& model, const std::string& name) {
         throw MLModelError(MLModelError::Reason::missing, "Model file not found: " + name);
     if (!files::isFolder(model))
         throw MLModelError(MLModelError::Reason::damaged, "Model path is not a directory: " + name);
-    if (!files::exists(model / "coremldata.bin")) {
+    if (!files::exists(model / modelData)) {
         logger().error("Missing coremldata.bin in " + name);
         throw MLModelError(MLModelError::Reason::damaged, "Missing coremldata.bin in model: " + name);
     }
@@ -249,10 +247,11 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places
                              const std::set<std::string>& names)
     : folder_(folder), names_(names) {
     for (const Path& place : places) {
-        const Path model = modelOf(place);
-        if (model.empty()) continue;
-        auto& missing = missing_[model];
-        if (!files::exists(place)) missing.insert(place);
+        const bool isMissing = !files::exists(place);
+        for (const Path& model : modelsOf(place)) {
+            auto& missing = missing_[model];
+            if (isMissing) missing.insert(place);
+        }
     }
     for (const auto& [model, missing] : missing_) {
         if (missing.empty()) {
@@ -266,18 +265,22 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places
 
 void PendingModels::arrived(const Path& place) {
     std::lock_guard lock(mutex_);
-    const auto found = missing_.find(modelOf(place));
-    if (found == missing_.end() || found->second.erase(place) == 0 || !found->second.empty()) return;
-    files::remove(found->first / pendingMark);
+    for (const Path& model : modelsOf(place)) {
+        auto& missing = missing_.at(model);
+        if (missing.erase(place) > 0 && missing.empty()) files::remove(model / pendingMark);
+    }
 }
 
-/// Empty for a file that is a whole by itself.
-Path PendingModels::modelOf(const Path& place) const {
+/// None for a file that is a whole by itself.
+std::vector<Path> PendingModels::modelsOf(const Path& place) const {
+    std::set<std::string> models;
     const std::string name = place.lexically_relative(folder_).string();
     for (auto end = name.find('/'); end != name.npos; end = name.find('/', end + 1))
-        if (names_.contains(name.substr(0, end))) return folder_ / name.substr(0, end);
-    const auto bundle = bundleOf(name, folder_);
-    return bundle ? folder_ / *bundle : Path();
+        if (names_.contains(name.substr(0, end))) models.insert(name.substr(0, end));
+    if (const auto bundle = bundleOf(name, folder_)) models.insert(*bundle);
+    std::vector<Path> folders;
+    for (const std::string& model : models) folders.push_back(model.empty() ? folder_ : folder_ / model);
+    return folders;
 }
 
 } // namespace vantor::ModelCache

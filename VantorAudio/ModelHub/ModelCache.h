@@ -35,9 +35,11 @@ void prepareForDownload(const platform::Path& folder, const std::string& revisio
 std::vector<std::string> missingModels(const platform::Path& folder, const std::set<std::string>& models);
 /// Throws DownloadError `modelNotFound` for the first missing one.
 void verifyModelsPresent(const platform::Path& folder, const std::set<std::string>& models);
-/// Also those that arrived in part only. Sorted.
+/// Also those that arrived in part only. Sorted. `needModelData`: compiled models also need their
+/// "coremldata.bin".
 std::vector<std::string> incompleteFiles(const platform::Path& folder,
-                                         const std::set<std::string>& requiredFiles);
+                                         const std::set<std::string>& requiredFiles,
+                                         bool needModelData = true);
 /// Throws platform::MLModelError when the folder can't be a compiled model.
 void validateCompiledModelLayout(const platform::Path& model, const std::string& name);
 /// "encoder.bin (100/200 bytes)" for each file that is shorter than on the hub.
@@ -65,7 +67,7 @@ public:
     void arrived(const platform::Path& place);
 
 private:
-    platform::Path modelOf(const platform::Path& place) const;
+    std::vector<platform::Path> modelsOf(const platform::Path& place) const;
 
     const platform::Path folder_;
     const std::set<std::string> names_;

@@ -28,42 +28,60 @@ using platform::Path;
 
 namespace {
 
-using Names = std::set<std::string>;
-
 const AppLogger& logger() {
     static const AppLogger instance("DownloadUtils");
     return instance;
 }
 
-/// Makes sure that the files are there. Returns whether something had to be fetched.
-bool ensureFiles(const Request& request, const Names& wanted) {
-    const std::string& name = repoInfo(request.repo).folderName;
+/// Some networks are whole without the file that others keep their description in.
+bool isWholeWithoutModelData(Repo repo) {
+    switch (repo) {
+    case Repo::campPlus:
+    case Repo::fsmnVad:
+    case Repo::canary1bV2:
+    case Repo::paraformerLargeZh:
+    case Repo::senseVoiceSmall:
+        return true;
+    default:
+        return false;
+    }
+}
+
+std::vector<std::string> missingFiles(Repo repo, const Path& folder, const Names& names) {
+    return ModelCache::incompleteFiles(folder, names, !isWholeWithoutModelData(repo));
+}
+
+/// Returns whether something had to be fetched.
+bool fetchMissing(const Request& request, const Names& names, const Lock* held) {
     const Path folder = repositoryFolder(request.repo, request.directory);
+    Names wanted = names;
+    if (wanted.empty())
+        wanted = request.subdirectory ? Names{*request.subdirectory}
+                                      : ModelNames::getRequiredModelNames(request.repo, request.variant);
     const auto missingNames = [&] {
-        return ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo))
-                   ? ModelCache::incompleteFiles(folder, wanted)
+        return ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)) &&
+                       !request.forceDownload
+                   ? missingFiles(request.repo, folder, wanted)
                    : std::vector<std::string>(wanted.begin(), wanted.end());
     };
     auto missing = missingNames();
     if (!missing.empty() && offlineMode()) {
         logger().error(fmt::format("Offline mode: required models missing or incomplete at {}: {}",
                                    folder.string(), missing));
-        throw DownloadError::modelMissing(name, missing);
+        throw DownloadError::modelMissing(repoInfo(request.repo).folderName, missing);
     }
     if (!missing.empty()) {
-        const auto lock = RepositoryDownload::lock(folder);
+        std::optional<Lock> own;
+        if (!held) own.emplace(request);
         missing = missingNames(); // another task or program may just have brought them
         if (!missing.empty()) {
             logger().info(
                 fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
-            Names extra = wanted;
-            for (const std::string& known : ModelNames::getRequiredModelNames(request.repo, request.variant))
-                extra.erase(known);
-            RepositoryDownload::download(request, extra);
+            RepositoryDownload::download(request, wanted);
             return true;
         }
     }
-    logger().info("Found " + name + " locally, no download needed");
+    logger().info("Found " + repoInfo(request.repo).folderName + " locally, no download needed");
     return false;
 }
 
@@ -71,17 +89,17 @@ bool ensureFiles(const Request& request, const Names& wanted) {
 void loadOrPurge(const Request& request, const Names& wanted, const std::function<void()>& purge,
                  const std::function<void(bool fetched)>& load) {
     SystemInfo::logOnce(logger());
-    const bool fetched = ensureFiles(request, wanted);
+    const bool fetched = fetchMissing(request, wanted, nullptr);
     try {
         return load(fetched);
     } catch (const std::exception& error) {
         if (!aFreshCopyMayHelp(request.repo, error)) throw;
     }
     {
-        const auto lock = RepositoryDownload::lock(repositoryFolder(request.repo, request.directory));
+        const Lock lock(request);
         purge();
     }
-    const bool fetchedAgain = ensureFiles(request, wanted);
+    const bool fetchedAgain = fetchMissing(request, wanted, nullptr);
     try {
         load(fetchedAgain);
     } catch (const std::exception& error) {
@@ -122,6 +140,25 @@ std::map<std::string, MLModel> openModels(const Request& request, const std::vec
 } // namespace
 
 Path repositoryFolder(Repo repo, const Path& directory) { return directory / repoInfo(repo).folderName; }
+
+Lock::Lock(const Request& request)
+    : folder_(repositoryFolder(request.repo, request.directory)), lock_(RepositoryDownload::lock(folder_)) {}
+
+Path ensureFiles(const Request& request, const Names& names, const Lock* held) {
+    fetchMissing(request, names, held);
+    return repositoryFolder(request.repo, request.directory);
+}
+
+bool hasFiles(Repo repo, const Path& folder, const Names& names) {
+    return missingFiles(repo, folder, names).empty();
+}
+
+void download(const Request& request, const Names& additionalModelNames, const Lock* held) {
+    RepositoryDownload::requireNetwork(request);
+    std::optional<Lock> own;
+    if (!held) own.emplace(request);
+    RepositoryDownload::download(request, additionalModelNames);
+}
 
 bool offlineMode() { return HFClient::offlineMode(); }
 void setOfflineMode(bool offline) { HFClient::setOfflineMode(offline); }
@@ -220,17 +257,19 @@ std::map<std::string, MLModel> loadModelsOnce(const Request& request,
     SystemInfo::logOnce(logger());
     files::createFolder(request.directory);
     return openModels(request, modelNames, computeUnits,
-                      ensureFiles(request, neededFiles(request, modelNames)));
+                      fetchMissing(request, neededFiles(request, modelNames), nullptr));
 }
 
-void loadWithRecovery(const Request& request, const Names& requiredFiles, const std::function<void()>& load) {
+void detail::loadWithRecovery(const Request& request, const Names& names,
+                              const std::function<void(const Path&)>& load) {
+    const Path folder = repositoryFolder(request.repo, request.directory);
     loadOrPurge(
-        request, requiredFiles,
+        request, names,
         [&] {
             logger().info("Deleting cache and re-downloading…");
-            ModelCache::purgeCorruptedCache(repositoryFolder(request.repo, request.directory));
+            ModelCache::purgeCorruptedCache(folder);
         },
-        [&](bool) { load(); });
+        [&](bool) { load(folder); });
 }
 
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts,
@@ -239,9 +278,8 @@ std::string fetchFile(const std::string& url, const std::string& description, in
 }
 
 void clearCache(Repo repo, const Path& directory) {
-    const Path folder = repositoryFolder(repo, directory);
-    const auto lock = RepositoryDownload::lock(folder);
-    if (!files::remove(folder)) throw platform::FileError("remove", folder, ENOENT);
+    const Lock lock({.repo = repo, .directory = directory});
+    if (!files::remove(lock.folder())) throw platform::FileError("remove", lock.folder(), ENOENT);
 }
 
 void clearAllCaches() {

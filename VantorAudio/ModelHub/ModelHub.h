@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Models/MLModel.h"
-#include "Platform/System/Path.h"
+#include "Platform/System/Files.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 #include "VantorAudio/ModelHub/Repo.h"
 
@@ -11,6 +11,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 namespace vantor {
@@ -22,16 +23,111 @@ struct ModelCachePreservingError {
     virtual bool preservesModelCache() const = 0;
 };
 
-/// Turns the name of a repository into models: found below a models root, or fetched, then opened. Any
-/// thread; several programs may use one models root, since every change of a repository's folder happens
-/// under a lock beside it.
+namespace MLModelConfigurationUtils {
+
+platform::MLModelConfiguration
+defaultConfiguration(platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
+/// The toolkit's own models root, or a repository's folder in it. Makes nothing.
+platform::Path defaultModelsDirectory(std::optional<Repo> repo = {});
+
+} // namespace MLModelConfigurationUtils
+
+/// Turns the name of a repository into files and models: found below a models root, or fetched. A family that
+/// builds its own model set needs no more than this:
 ///
-/// All of it throws DownloadError, platform::HttpError, platform::FileError, platform::MLModelError, and
-/// CancellationError or HttpError `cancelled` when the task is cancelled.
+///     CanaryModels CanaryModels::downloadAndLoad(CanaryPrecision precision, const ProgressHandler& progress)
+///     {
+///         const ModelHub::Request request{.repo = Repo::canary1bV2,
+///                                         .variant = ModelNames::Canary::rawValue(precision),
+///                                         .progressHandler = progress};
+///         return ModelHub::loadWithRecovery(request, {}, [&](const Path& folder) { return load(folder); });
+///     }
+///
+/// Any thread; several programs may use one models root. All of it throws DownloadError, platform::HttpError,
+/// platform::FileError, platform::MLModelError, and platform::CancellationError.
 namespace ModelHub {
+
+/// Files and compiled models by their paths below the repository's folder.
+using Names = std::set<std::string>;
+
+/// Which files of which repository, and where they are to lie.
+struct Request {
+    Repo repo;
+    platform::Path directory = MLModelConfigurationUtils::defaultModelsDirectory(); ///< the models root
+    /// Chooses among the repository's sets of files; see ModelNames.
+    std::optional<std::string> variant = {};
+    DownloadConfig config = {};
+    ProgressHandler progressHandler = {};
+
+    /// In place of a variant's files: all that a folder of the hub's repository holds ("" for everything),
+    /// several files at a time, each at its path in the hub's repository. `shouldSkip` gets paths of files
+    /// and folders.
+    std::optional<std::string> subdirectory = {};
+    std::function<bool(const std::string& path)> shouldSkip = {};
+
+    /// Fetches even what is there. It stays until the hub has answered.
+    bool forceDownload = false;
+};
 
 /// Where a repository's files lie.
 platform::Path repositoryFolder(Repo repo, const platform::Path& directory);
+
+/// The right to change a repository's folder: one task or program has it, the others wait for it. Those who
+/// change files themselves hold it meanwhile, and hand it to the functions below, which else take it.
+class Lock {
+public:
+    explicit Lock(const Request& request);
+    const platform::Path& folder() const { return folder_; } ///< the repository's; may not exist yet
+
+private:
+    const platform::Path folder_;
+    const platform::FileLock lock_;
+};
+
+/// Makes sure that files are there, and whole, and returns the repository's folder. Without names that is all
+/// that the variant needs, or the subdirectory. Asks the hub only for what is missing.
+platform::Path ensureFiles(const Request& request, const Names& names = {}, const Lock* held = nullptr);
+/// Whether files of the repository are in that folder, and whole; asks nobody. A folder or a model that
+/// exists tells nothing: it does so from before its first file to after its last.
+bool hasFiles(Repo repo, const platform::Path& folder, const Names& names);
+
+namespace detail {
+void loadWithRecovery(const Request& request, const Names& names,
+                      const std::function<void(const platform::Path& folder)>& load);
+}
+/// `ensureFiles`, then `load` with the repository's folder; returns what that returns. When it fails for a
+/// reason that fresh files may cure, they are fetched and it is called once more.
+template<class Load>
+auto loadWithRecovery(const Request& request, const Names& names, const Load& load) {
+    using Loaded = std::invoke_result_t<const Load&, const platform::Path&>;
+    if constexpr (std::is_void_v<Loaded>) {
+        detail::loadWithRecovery(request, names, load);
+    } else {
+        std::optional<Loaded> loaded;
+        detail::loadWithRecovery(request, names,
+                                 [&](const platform::Path& folder) { loaded.emplace(load(folder)); });
+        return *std::move(loaded);
+    }
+}
+
+/// Opens compiled models by their file names, after all that the variant needs is there; with the same second
+/// chance.
+std::map<std::string, platform::MLModel>
+loadModels(const Request& request, const std::vector<std::string>& modelNames,
+           platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
+/// The same without a second chance.
+std::map<std::string, platform::MLModel>
+loadModelsOnce(const Request& request, const std::vector<std::string>& modelNames,
+               platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
+
+/// For a load that failed with fresh files too: tells in the log whether they are shorter than on the hub.
+/// Never throws.
+void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles);
+
+/// Asks the hub for its list, and fetches what is missing of the request's files, of `additionalModelNames`
+/// and of the repository's small files. Reports fractions up to 0.5, the other half is for opening the
+/// models; up to 1 for a subdirectory.
+void download(const Request& request, const Names& additionalModelNames = {}, const Lock* held = nullptr);
 
 /// The same switch as HFClient's: nothing is fetched while it is set.
 bool offlineMode();
@@ -44,44 +140,6 @@ bool isAvailable(Repo repo);
 /// log.
 bool aFreshCopyMayHelp(Repo repo, const std::exception& failure);
 
-/// Where and how to look for a repository's files.
-struct Request {
-    Repo repo;
-    platform::Path directory; ///< the models root
-    /// Chooses among the repository's sets of files; see ModelNames.
-    std::optional<std::string> variant = {};
-    DownloadConfig config = {};
-    ProgressHandler progressHandler = {};
-};
-
-/// Opens compiled models by their file names, after all that the variant needs is there. Models that can't be
-/// opened are fetched anew, once; a failure that they can't have caused leaves them alone.
-std::map<std::string, platform::MLModel>
-loadModels(const Request& request, const std::vector<std::string>& modelNames,
-           platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-/// The same without a second chance.
-std::map<std::string, platform::MLModel>
-loadModelsOnce(const Request& request, const std::vector<std::string>& modelNames,
-               platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-
-/// The same around a function of the caller's: makes sure of the files, and when `load` fails, fetches the
-/// whole repository anew and calls it once more. Its cancellation, network errors and
-/// ModelCachePreservingErrors leave the files alone.
-void loadWithRecovery(const Request& request, const std::set<std::string>& requiredFiles,
-                      const std::function<void()>& load);
-
-/// For a load that failed with fresh files too: tells in the log whether they are shorter than on the hub.
-/// Never throws.
-void logLoadFailureSizeDiagnosis(const Request& request, const std::set<std::string>& requiredFiles);
-
-/// Fetches what is missing of the variant's files, of `additionalModelNames` and of the repository's small
-/// files. Reports fractions up to 0.5: the other half is for opening the models.
-void download(const Request& request, const std::set<std::string>& additionalModelNames = {});
-/// Fetches what is missing below a folder of the repository, several files at a time, into the same folder
-/// below `request.directory`. `shouldSkip` gets paths of files and folders.
-void downloadSubdirectory(const Request& request, const std::string& subdirectory,
-                          const std::function<bool(const std::string& path)>& shouldSkip = {});
-
 /// A small file in memory, after several attempts. `description` names it in messages.
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts = 4,
                       double minBackoff = 1);
@@ -92,13 +150,4 @@ void clearCache(Repo repo, const platform::Path& directory);
 void clearAllCaches();
 
 } // namespace ModelHub
-
-namespace MLModelConfigurationUtils {
-
-platform::MLModelConfiguration
-defaultConfiguration(platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-/// The toolkit's own models root, or a repository's folder in it. Makes nothing.
-platform::Path defaultModelsDirectory(std::optional<Repo> repo = {});
-
-} // namespace MLModelConfigurationUtils
 } // namespace vantor

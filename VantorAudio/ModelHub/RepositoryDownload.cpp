@@ -29,10 +29,6 @@ const AppLogger& logger() {
     return instance;
 }
 
-void requireNetwork(const std::string& name) {
-    if (HFClient::offlineMode()) throw DownloadError::networkDisabled("download(" + name + ")");
-}
-
 void report(const Request& request, double fraction, const DownloadPhase& phase) {
     if (request.progressHandler) request.progressHandler({fraction, phase});
 }
@@ -102,12 +98,13 @@ std::vector<RemoteFile> filesForLegacyAdoption(std::vector<RemoteFile> list, con
 }
 
 /// Keeps what is good in the folder, and leaves it ready to receive the rest.
-void prepareFolder(const std::vector<RemoteFile>& list, const Path& folder, Repo repo,
+void prepareFolder(const std::vector<RemoteFile>& list, const Path& folder, const Request& request,
                    const std::string& revision, const std::optional<std::string>& subPath,
                    bool includeRepoRootFiles) {
+    if (request.forceDownload) files::remove(folder / request.subdirectory.value_or(""));
     ModelCache::adoptLegacyCache(
-        folder, revision, filesForLegacyAdoption(list, folder, repo, revision, subPath, includeRepoRootFiles),
-        subPath);
+        folder, revision,
+        filesForLegacyAdoption(list, folder, request.repo, revision, subPath, includeRepoRootFiles), subPath);
     ModelCache::prepareForDownload(folder, revision);
 }
 
@@ -133,6 +130,102 @@ void fetch(const RemoteFile& file, const Path& place, const Request& request, co
                                                    .onProgress = onProgress,
                                                    .config = request.config});
     files::replace(partial, place);
+}
+
+void downloadVariant(const Request& request, const ModelHub::Names& additionalModelNames) {
+    const RepoInfo& repo = repoInfo(request.repo);
+    logger().info("Downloading " + repo.folderName + " from HuggingFace...");
+    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
+    const std::string revision = RepositoryDownload::expectedRevision(request.repo);
+    std::set<std::string> required = ModelNames::getRequiredModelNames(request.repo, request.variant);
+    required.insert(additionalModelNames.begin(), additionalModelNames.end());
+    std::vector<std::string> patterns;
+    for (const std::string& name : required)
+        patterns.push_back((repo.subPath ? *repo.subPath + "/" : "") + name + "/");
+
+    report(request, 0, downloadPhase::Listing{});
+    auto list = HFTreeLister::listTree(
+        repo.remotePath, revision, repo.subPath.value_or(""),
+        RepositoryDownload::repoIncludeRule(repo.subPath, patterns, request.repo != Repo::kokoro));
+    if (repo.subPath) {
+        // Some settings and vocabularies lie beside the model's folder, not in it.
+        std::set<std::string> missing;
+        for (const std::string& name : required)
+            if (!isBundle(name)) missing.insert(lastComponent(name));
+        for (const RemoteFile& file : list) missing.erase(lastComponent(file.path));
+        if (!missing.empty())
+            for (RemoteFile& file :
+                 listRoot(request.repo, revision, [&](auto& path) { return missing.contains(path); }))
+                list.push_back(std::move(file));
+    }
+    prepareFolder(list, folder, request, revision, repo.subPath, true);
+    logger().info(fmt::format("Found {} files to download", list.size()));
+
+    const auto places = placesOf(list, folder, repo.subPath);
+    ModelCache::PendingModels pending(folder, places, required);
+    const ProgressReporter reporter{request.progressHandler, 0.5};
+    const std::int64_t total = totalBytes(list);
+    const int count = int(list.size());
+    std::int64_t completed = 0;
+    for (int i = 0; i < count; ++i) {
+        const RemoteFile& file = list[std::size_t(i)];
+        const Path& place = places[std::size_t(i)];
+        const bool isMissing = !files::exists(place);
+        if (isMissing) {
+            platform::checkCancellation();
+            fetch(file, place, request, revision, reporter.liveBytesCallback(completed, total, i, count));
+            pending.arrived(place);
+        }
+        completed += std::clamp<std::int64_t>(file.size, 0, total - completed);
+        if (!isMissing || file.size == 0) continue;
+        if ((i + 1) % 10 == 0 || i + 1 == count)
+            logger().info(fmt::format("Downloaded {}/{} files", i + 1, count));
+        reporter.reportDownload(i + 1, count, completed, total);
+    }
+    ModelCache::verifyModelsPresent(folder, required);
+    logger().info("Downloaded all required models for " + repo.folderName);
+}
+
+void downloadSubdirectory(const Request& request) {
+    const RepoInfo& repo = repoInfo(request.repo);
+    const std::string& subdirectory = *request.subdirectory;
+    const std::string revision = RepositoryDownload::expectedRevision(request.repo);
+    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
+
+    report(request, 0, downloadPhase::Listing{});
+    const auto list =
+        HFTreeLister::listTree(repo.remotePath, revision, subdirectory, [&](const std::string& path, bool) {
+            return !request.shouldSkip || !request.shouldSkip(path);
+        });
+    prepareFolder(list, folder, request, revision, std::nullopt, false);
+    logger().info(fmt::format("Found {} files in {}", list.size(), subdirectory));
+
+    const auto places = placesOf(list, folder, std::nullopt);
+    ModelCache::PendingModels pending(folder, places, {subdirectory});
+    const int count = int(list.size());
+    report(request, count > 0 ? 0 : 1, downloadPhase::Downloading{0, count});
+    ConcurrentProgress progress({request.progressHandler, 1}, totalBytes(list), count);
+    std::atomic<std::size_t> next = 0;
+    const auto fetchTheNext = [&] {
+        for (std::size_t i; (i = next++) < list.size();) {
+            platform::checkCancellation();
+            const RemoteFile& file = list[i];
+            const bool isNew = !files::exists(places[i]);
+            if (isNew) {
+                fetch(file, places[i], request, revision,
+                      file.size > 0 ? progress.liveBytesCallback(int(i)) : BytesHandler());
+                pending.arrived(places[i]);
+            }
+            const int completed = progress.fileCompleted(int(i), file.size);
+            if (isNew && (completed % 5 == 0 || completed == count))
+                logger().info(fmt::format("Downloaded {}/{} {} files", completed, count, subdirectory));
+        }
+    };
+    platform::TaskGroup<> transfers;
+    for (int i = 0; i < std::min(count, std::max(1, request.config.maxConcurrentFiles)); ++i)
+        transfers.add(fetchTheNext);
+    transfers.results();
+    logger().info(fmt::format("Downloaded {} from {}", subdirectory, repo.folderName));
 }
 
 } // namespace
@@ -183,108 +276,16 @@ HFTreeLister::IncludeRule RepositoryDownload::repoIncludeRule(const std::optiona
     };
 }
 
-void RepositoryDownload::download(const Request& request, const std::set<std::string>& additionalModelNames) {
-    const RepoInfo& repo = repoInfo(request.repo);
-    requireNetwork(repo.folderName);
-    logger().info("Downloading " + repo.folderName + " from HuggingFace...");
-    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
-    const std::string revision = expectedRevision(request.repo);
-    std::set<std::string> required = ModelNames::getRequiredModelNames(request.repo, request.variant);
-    required.insert(additionalModelNames.begin(), additionalModelNames.end());
-    std::vector<std::string> patterns;
-    for (const std::string& name : required)
-        patterns.push_back((repo.subPath ? *repo.subPath + "/" : "") + name + "/");
-
-    report(request, 0, downloadPhase::Listing{});
-    auto list = HFTreeLister::listTree(repo.remotePath, revision, repo.subPath.value_or(""),
-                                       repoIncludeRule(repo.subPath, patterns, request.repo != Repo::kokoro));
-    if (repo.subPath) {
-        // Some settings and vocabularies lie beside the model's folder, not in it.
-        std::set<std::string> missing;
-        for (const std::string& name : required)
-            if (!isBundle(name)) missing.insert(lastComponent(name));
-        for (const RemoteFile& file : list) missing.erase(lastComponent(file.path));
-        if (!missing.empty())
-            for (RemoteFile& file :
-                 listRoot(request.repo, revision, [&](auto& path) { return missing.contains(path); }))
-                list.push_back(std::move(file));
-    }
-    prepareFolder(list, folder, request.repo, revision, repo.subPath, true);
-    logger().info(fmt::format("Found {} files to download", list.size()));
-
-    const auto places = placesOf(list, folder, repo.subPath);
-    ModelCache::PendingModels pending(folder, places, required);
-    const ProgressReporter reporter{request.progressHandler, 0.5};
-    const std::int64_t total = totalBytes(list);
-    const int count = int(list.size());
-    std::int64_t completed = 0;
-    for (int i = 0; i < count; ++i) {
-        const RemoteFile& file = list[std::size_t(i)];
-        const Path& place = places[std::size_t(i)];
-        const bool isMissing = !files::exists(place);
-        if (isMissing) {
-            platform::checkCancellation();
-            fetch(file, place, request, revision, reporter.liveBytesCallback(completed, total, i, count));
-            pending.arrived(place);
-        }
-        completed += std::clamp<std::int64_t>(file.size, 0, total - completed);
-        if (!isMissing || file.size == 0) continue;
-        if ((i + 1) % 10 == 0 || i + 1 == count)
-            logger().info(fmt::format("Downloaded {}/{} files", i + 1, count));
-        reporter.reportDownload(i + 1, count, completed, total);
-    }
-    ModelCache::verifyModelsPresent(folder, required);
-    logger().info("Downloaded all required models for " + repo.folderName);
+void RepositoryDownload::requireNetwork(const Request& request) {
+    if (!HFClient::offlineMode()) return;
+    const std::string subdirectory = request.subdirectory ? "/" + *request.subdirectory : "";
+    throw DownloadError::networkDisabled("download(" + repoInfo(request.repo).folderName + subdirectory +
+                                         ")");
 }
 
-void ModelHub::download(const Request& request, const std::set<std::string>& additionalModelNames) {
-    requireNetwork(repoInfo(request.repo).folderName);
-    const auto lock = RepositoryDownload::lock(repositoryFolder(request.repo, request.directory));
-    RepositoryDownload::download(request, additionalModelNames);
-}
-
-void ModelHub::downloadSubdirectory(const Request& request, const std::string& subdirectory,
-                                    const std::function<bool(const std::string& path)>& shouldSkip) {
-    const RepoInfo& repo = repoInfo(request.repo);
-    requireNetwork(repo.folderName + "/" + subdirectory);
-    const std::string revision = RepositoryDownload::expectedRevision(request.repo);
-    const Path folder = subdirectory.empty() ? request.directory : request.directory / subdirectory;
-    const auto lock = RepositoryDownload::lock(folder);
-
-    report(request, 0, downloadPhase::Listing{});
-    const auto list =
-        HFTreeLister::listTree(repo.remotePath, revision, subdirectory, [&](const std::string& path, bool) {
-            return !shouldSkip || !shouldSkip(path);
-        });
-    prepareFolder(list, folder, request.repo, revision, subdirectory, false);
-    logger().info(fmt::format("Found {} files in {}", list.size(), subdirectory));
-
-    const auto places = placesOf(list, request.directory, std::nullopt);
-    ModelCache::PendingModels pending(request.directory, places);
-    const int count = int(list.size());
-    report(request, count > 0 ? 0 : 1, downloadPhase::Downloading{0, count});
-    ConcurrentProgress progress({request.progressHandler, 1}, totalBytes(list), count);
-    std::atomic<std::size_t> next = 0;
-    const auto fetchTheNext = [&] {
-        for (std::size_t i; (i = next++) < list.size();) {
-            platform::checkCancellation();
-            const RemoteFile& file = list[i];
-            const bool isNew = !files::exists(places[i]);
-            if (isNew) {
-                fetch(file, places[i], request, revision,
-                      file.size > 0 ? progress.liveBytesCallback(int(i)) : BytesHandler());
-                pending.arrived(places[i]);
-            }
-            const int completed = progress.fileCompleted(int(i), file.size);
-            if (isNew && (completed % 5 == 0 || completed == count))
-                logger().info(fmt::format("Downloaded {}/{} {} files", completed, count, subdirectory));
-        }
-    };
-    platform::TaskGroup<> transfers;
-    for (int i = 0; i < std::min(count, std::max(1, request.config.maxConcurrentFiles)); ++i)
-        transfers.add(fetchTheNext);
-    transfers.results();
-    logger().info(fmt::format("Downloaded {} from {}", subdirectory, repo.folderName));
+void RepositoryDownload::download(const Request& request, const ModelHub::Names& additionalModelNames) {
+    requireNetwork(request);
+    request.subdirectory ? downloadSubdirectory(request) : downloadVariant(request, additionalModelNames);
 }
 
 } // namespace vantor

@@ -17,8 +17,11 @@ std::string expectedRevision(Repo repo);
 /// Whoever changes the folder holds this, so that two tasks or programs don't write the same files.
 platform::FileLock lock(const platform::Path& folder);
 
+/// Throws DownloadError `networkDisabled` in offline mode.
+void requireNetwork(const ModelHub::Request& request);
+
 /// ModelHub::download for a caller who holds the lock.
-void download(const ModelHub::Request& request, const std::set<std::string>& additionalModelNames);
+void download(const ModelHub::Request& request, const ModelHub::Names& additionalModelNames);
 
 /// Which entries of a repository belong to a download. `patterns` are the wanted names with the sub-path in
 /// front and a "/" behind. `sweepsRootMetadata` also takes the small text files of a repository without a

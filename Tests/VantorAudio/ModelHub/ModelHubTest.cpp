@@ -90,7 +90,8 @@ TEST_F(ModelHubTest, ADamagedModelTakesNoOthersWithItWhileTheHubIsAway) {
     install();
     files::write(folder / "FBank.mlmodelc/model.mil", "damaged");
     EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
-    EXPECT_THROW(ModelHub::loadWithRecovery(request, {}, [] { throw std::runtime_error("damaged"); }),
+    EXPECT_THROW(ModelHub::loadWithRecovery(request, {"PldaRho.mlmodelc"},
+                                            [](const Path&) { throw std::runtime_error("damaged"); }),
                  std::runtime_error);
     EXPECT_TRUE(files::exists(folder / "PldaRho.mlmodelc/model.mil"));
 }
@@ -146,7 +147,7 @@ TEST_F(ModelHubTest, ACallersOwnLoadGetsOneSecondChance) {
     };
     int calls = 0;
     const auto failingWith = [&](auto error) {
-        return [&calls, error] {
+        return [&calls, error](const Path&) {
             ++calls;
             throw error;
         };
@@ -159,9 +160,11 @@ TEST_F(ModelHubTest, ACallersOwnLoadGetsOneSecondChance) {
     EXPECT_EQ(calls, 3);
     EXPECT_TRUE(files::exists(folder / "mine"));
 
-    ModelHub::loadWithRecovery(request, required, [&] {
-        if (files::exists(folder / "mine")) throw std::runtime_error("can't read this");
+    const Path loaded = ModelHub::loadWithRecovery(request, required, [](const Path& from) {
+        if (files::exists(from / "mine")) throw std::runtime_error("can't read this");
+        return from / "PldaRho.mlmodelc";
     });
+    EXPECT_EQ(loaded, folder / "PldaRho.mlmodelc");
     EXPECT_GT(transfers(), 0u);
 }
 

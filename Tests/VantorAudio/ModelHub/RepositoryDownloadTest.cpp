@@ -165,27 +165,32 @@ TEST_F(RepositoryDownloadTest, AFolderArrivesSeveralFilesAtATime) {
     for (int i = 0; i < 9; ++i) published["latin/a.mlmodelc/w" + std::to_string(i)] = std::string(10, 'x');
     server.add("VantorInference/nemotron-multilingual-coreml", published);
     request.repo = Repo::nemotronMultilingual;
-    ModelHub::downloadSubdirectory(request, "latin",
-                                   [](const std::string& path) { return path.ends_with(".mlpackage"); });
-    EXPECT_EQ(names(root / "latin").size(), 10u);
+    request.subdirectory = "latin";
+    request.shouldSkip = [](const std::string& path) { return path.ends_with(".mlpackage"); };
+    const platform::Path local = ModelHub::ensureFiles(request);
+    EXPECT_EQ(local, root / "nemotron-multilingual");
+    EXPECT_EQ(names(local / "latin").size(), 10u);
     EXPECT_EQ(progress.back(), (DownloadProgress{1, downloadPhase::Downloading{10, 10}}));
     EXPECT_TRUE(logged("Downloaded 5/10 latin files"));
 
     // The first failure ends it; what is complete stays.
-    files::remove(root / "latin");
+    files::remove(local / "latin");
     server.hub.on("/VantorInference/nemotron-multilingual-coreml/resolve/main/latin/a.mlmodelc/w7",
                   {.status = 404});
-    EXPECT_THROW(ModelHub::downloadSubdirectory(request, "latin"), DownloadError);
-    EXPECT_THAT(ModelCache::incompleteFiles(root / "latin", {"a.mlmodelc"}), ElementsAre("a.mlmodelc"));
+    EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
+    for (const char* name : {"latin", "latin/a.mlmodelc"})
+        EXPECT_FALSE(ModelHub::hasFiles(request.repo, local, {name})) << name;
+    server.add("VantorInference/nemotron-multilingual-coreml", published);
+    ModelHub::ensureFiles(request);
+    EXPECT_TRUE(ModelHub::hasFiles(request.repo, local, {"latin", "latin/a.mlmodelc"}));
 }
 
 TEST_F(RepositoryDownloadTest, OfflineModeAsksNobody) {
     HFClient::setOfflineMode(true);
-    for (const auto& download :
-         {+[](const ModelHub::Request& r) { ModelHub::download(r); },
-          +[](const ModelHub::Request& r) { ModelHub::downloadSubdirectory(r, "x"); }}) {
+    for (const auto& subdirectory : {std::optional<std::string>(), std::optional<std::string>("x")}) {
+        request.subdirectory = subdirectory;
         try {
-            download(request);
+            ModelHub::download(request);
             ADD_FAILURE();
         } catch (const DownloadError& error) {
             EXPECT_EQ(error.kind, DownloadError::Case::networkDisabled);

@@ -1,14 +1,19 @@
 include(GoogleTest)
 
-# lavena_library(Name [LINK libraries...] [TEST_LINK libraries...])
+# lavena_library(Name [FOLDERS folders...] [LINK libraries...] [TEST_LINK libraries...])
 #
-# One folder is one library: every .cpp below the calling folder, but for main.cpp. LINK names what its
-# headers or sources use. The folder's tests are every .cpp below Tests/<the same path>; they become one
-# program, <Name>Tests, linked with TestSupport, TestMain and TEST_LINK. Suites named Slow… stay out of the
-# sanitizer run.
+# One folder is one library: every .cpp below the calling folder, or only below the named FOLDERS in it, but
+# for main.cpp. LINK names what its headers or sources use. The tests are every .cpp below Tests/<the same
+# paths>; they become one program, <Name>Tests, linked with TestSupport, TestMain and TEST_LINK. Suites named
+# Slow… stay out of the sanitizer run.
 function(lavena_library name)
-  cmake_parse_arguments(ARG "" "" "LINK;TEST_LINK" ${ARGN})
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  cmake_parse_arguments(ARG "" "" "FOLDERS;LINK;TEST_LINK" ${ARGN})
+  if(NOT ARG_FOLDERS)
+    set(ARG_FOLDERS .)
+  endif()
+  list(TRANSFORM ARG_FOLDERS PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  list(TRANSFORM ARG_FOLDERS APPEND /*.cpp OUTPUT_VARIABLE patterns)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${patterns})
   list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
   if(sources)
     add_library(${name} STATIC ${sources})
@@ -18,14 +23,20 @@ function(lavena_library name)
     target_link_libraries(${name} INTERFACE ${ARG_LINK} Threads::Threads)
   endif()
 
-  file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
-  lavena_tests(${name}Tests ${folder} LINK ${name} ${ARG_TEST_LINK})
+  set(tests)
+  foreach(folder ${ARG_FOLDERS})
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${folder})
+    list(APPEND tests ${folder})
+  endforeach()
+  lavena_tests(${name}Tests ${tests} LINK ${name} ${ARG_TEST_LINK})
 endfunction()
 
-# lavena_tests(Name folder LINK libraries...): the .cpp files below Tests/<folder> as one test program.
-function(lavena_tests name folder)
+# lavena_tests(Name folders... LINK libraries...): the .cpp files below Tests/<folder> as one test program.
+function(lavena_tests name)
   cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
-  file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Tests/${folder}/*.cpp)
+  list(TRANSFORM ARG_UNPARSED_ARGUMENTS PREPEND ${CMAKE_SOURCE_DIR}/Tests/ OUTPUT_VARIABLE patterns)
+  list(TRANSFORM patterns APPEND /*.cpp)
+  file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${patterns})
   if(tests)
     add_executable(${name} ${tests})
     target_link_libraries(${name} PRIVATE ${ARG_LINK} TestSupport TestMain)

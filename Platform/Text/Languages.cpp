@@ -5,6 +5,7 @@
 #include "Platform/Text/WhiteSpace.h"
 
 #include <unicode/coll.h>
+#include <unicode/datefmt.h>
 #include <unicode/locid.h>
 
 #include <algorithm>
@@ -81,6 +82,19 @@ std::string name(std::string_view code, std::string_view in) {
     locale(code).getDisplayLanguage(locale(in), display);
     std::string result;
     display.toUTF8String(result);
+    return result;
+}
+
+std::string dateAndTime(Date date, std::string_view in) {
+    const std::unique_ptr<icu::DateFormat> format(icu::DateFormat::createDateTimeInstance(
+        icu::DateFormat::kMedium, icu::DateFormat::kShort, locale(in)));
+    if (!format) throw std::bad_alloc();
+    // ICU would keep the time zone that it found first.
+    format->setTimeZone(*icu::TimeZone::getGMT());
+    icu::UnicodeString text;
+    format->format(calendar::fromUtc(calendar::local(date)).secondsSince1970 * 1000, text);
+    std::string result;
+    text.toUTF8String(result);
     return result;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/System/Date.h"
+
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,6 +17,8 @@ void setPreferredForTesting(std::optional<std::vector<std::string>> tags);
 
 /// The name of a language ("de") in another ("pl"): "niemiecki". The code itself when unknown.
 std::string name(std::string_view code, std::string_view in);
+/// The local date and time, short, as that language writes them: "14 mar 2025, 10:15".
+std::string dateAndTime(Date date, std::string_view in);
 /// Below, equal or above zero, in the order of that language's dictionaries; digits by value if `numeric`.
 int compare(std::string_view a, std::string_view b, std::string_view language, bool numeric = false);
 

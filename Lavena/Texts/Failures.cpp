@@ -1,0 +1,220 @@
+#include "Lavena/Texts/L.h"
+
+#include "Auralex/Models/WhisperError.h"
+#include "Lavena/Texts/Filled.h"
+#include "LavenaAudio/AudioCaptureError.h"
+#include "LavenaCore/Assistant/CLIRunError.h"
+#include "LavenaCore/Assistant/ClaudeError.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/Net/Http.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "TensylCore/Hub/HubErrors.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
+
+#include <algorithm>
+
+namespace lavena::L {
+
+namespace {
+
+using platform::HttpError;
+
+constexpr Text cancelled{"Przerwano.", "Cancelled."};
+
+/// The end of what a program wrote to standard error: there lies the reason.
+std::string lastLines(std::string_view output) {
+    auto lines = platform::text::split(output, "\n");
+    std::erase(lines, "");
+    lines.erase(lines.begin(), lines.end() - std::min<std::ptrdiff_t>(3, std::ssize(lines)));
+    return platform::text::joined(lines, "\n");
+}
+
+std::string sentence(const CLIRunError& error) {
+    switch (error.kind) {
+    case CLIRunError::Case::notFound:
+        return filled({"Nie znaleziono programu „{}” na tym komputerze. Zainstaluj go i zaloguj się w "
+                       "Terminalu.",
+                       "Program “{}” was not found on this computer. Install it and sign in from Terminal."},
+                      error.message);
+    case CLIRunError::Case::failed:
+        return filled({"Program zakończył się błędem ({}). Sprawdź w Terminalu, czy jesteś zalogowany.\n{}",
+                       "The program ended with an error ({}). Check in Terminal that you are signed in.\n{}"},
+                      error.status, lastLines(error.message));
+    case CLIRunError::Case::answer:
+        return filled({"Program zgłosił błąd: {}", "The program reported an error: {}"}, error.message);
+    case CLIRunError::Case::emptyAnswer:
+        break;
+    }
+    return Text{"Program nie zwrócił odpowiedzi. Spróbuj ponownie.",
+                "The program returned no answer. Try again."}();
+}
+
+std::string sentence(const ClaudeError& error) {
+    constexpr Text overloaded{"Usługa Claude jest chwilowo przeciążona. Spróbuj ponownie za chwilę.",
+                              "Claude is temporarily overloaded. Try again in a moment."};
+    switch (error.kind) {
+    case ClaudeError::Case::http:
+        if (error.status == 401 || error.status == 403)
+            return Text{"Klucz API jest nieprawidłowy albo nie ma uprawnień. Sprawdź go w Konfiguracji.",
+                        "The API key is invalid or lacks permission. Check it in Setup."}();
+        if (error.status == 429)
+            return Text{"Przekroczono limit zapytań do Claude. Spróbuj ponownie za chwilę.",
+                        "Claude rate limit reached. Try again in a moment."}();
+        if (error.status == 529) return overloaded();
+        return filled({"Claude zwrócił błąd {}: {}", "Claude returned error {}: {}"}, error.status,
+                      error.message);
+    case ClaudeError::Case::stream:
+        if (error.type == "overloaded_error") return overloaded();
+        if (error.type == "interrupted")
+            return Text{"Odpowiedź została przerwana. Spróbuj ponownie.",
+                        "The answer was interrupted. Try again."}();
+        return filled({"Błąd podczas odpowiedzi: {}", "Error while answering: {}"}, error.message);
+    case ClaudeError::Case::refusal:
+        return refusal();
+    case ClaudeError::Case::invalidResponse:
+        return Text{"Nieoczekiwana odpowiedź usługi Claude. Spróbuj ponownie.",
+                    "Unexpected response from Claude. Try again."}();
+    case ClaudeError::Case::missingAPIKey:
+        break;
+    }
+    return missingKey();
+}
+
+std::string sentence(const AudioCaptureError& error) {
+    switch (error.kind) {
+    case AudioCaptureError::Case::deviceChangeFailed:
+        return Text{"Po zmianie urządzenia audio mikrofon przestał działać. Zakończ i rozpocznij "
+                    "transkrypcję ponownie.",
+                    "The microphone stopped after an audio device change. Stop and start the transcription "
+                    "again."}();
+    case AudioCaptureError::Case::engine:
+        return filled({"Błąd audio: {}", "Audio error: {}"}, error.reason);
+    case AudioCaptureError::Case::microphoneDenied:
+        return Text{"Brak zgody na mikrofon. Nadaj ją w Konfiguracji.",
+                    "Microphone permission is missing. Grant it in Setup."}();
+    case AudioCaptureError::Case::noInputDevice:
+        return Text{"Nie znaleziono mikrofonu. Podłącz mikrofon albo wybierz urządzenie wejściowe w "
+                    "Ustawieniach systemowych.",
+                    "No microphone found. Connect one or choose an input device in System Settings."}();
+    case AudioCaptureError::Case::noDisplay:
+        break;
+    }
+    return Text{"Nie znaleziono dźwięku systemowego do przechwycenia.",
+                "No system audio found to capture."}();
+}
+
+std::string sentence(HttpError::Case kind) {
+    switch (kind) {
+    case HttpError::Case::offline:
+    case HttpError::Case::connectionLost:
+        return Text{"Brak połączenia z internetem.", "No internet connection."}();
+    case HttpError::Case::timedOut:
+        return Text{"Upłynął limit czasu połączenia. Spróbuj ponownie.",
+                    "The connection timed out. Try again."}();
+    case HttpError::Case::hostNotFound:
+    case HttpError::Case::refused:
+        return Text{"Nie udało się połączyć z serwerem. Spróbuj ponownie za chwilę.",
+                    "Could not connect to the server. Try again in a moment."}();
+    case HttpError::Case::tls:
+    case HttpError::Case::certificate:
+        return Text{"Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym "
+                    "komputerze.",
+                    "Could not connect to the server securely. Check the date and time on this computer."}();
+    case HttpError::Case::cancelled:
+    case HttpError::Case::stopped:
+        return cancelled();
+    case HttpError::Case::badAddress:
+    case HttpError::Case::tooManyRedirects:
+    case HttpError::Case::badAnswer:
+    case HttpError::Case::other:
+        break;
+    }
+    return Text{"Serwer odpowiedział w nieoczekiwany sposób. Spróbuj ponownie za chwilę.",
+                "Unexpected response from the server. Try again in a moment."}();
+}
+
+std::string sentence(const platform::FileError& error) {
+    const std::string path = error.path.string();
+    switch (error.kind) {
+    case platform::FileError::Case::notFound:
+        return filled({"Nie znaleziono „{}”.", "“{}” was not found."}, path);
+    case platform::FileError::Case::exists:
+        return filled({"„{}” już istnieje.", "“{}” already exists."}, path);
+    case platform::FileError::Case::denied:
+        return filled({"Brak dostępu do „{}”.", "No permission to use “{}”."}, path);
+    case platform::FileError::Case::noSpace:
+        return Text{"Na dysku brakuje miejsca.", "The disk is full."}();
+    case platform::FileError::Case::notAFolder:
+        return filled({"„{}” nie jest folderem.", "“{}” is not a folder."}, path);
+    case platform::FileError::Case::isAFolder:
+        return filled({"„{}” to folder, a nie plik.", "“{}” is a folder, not a file."}, path);
+    case platform::FileError::Case::other:
+        break;
+    }
+    return filled({"Nie można użyć „{}”.", "“{}” cannot be used."}, path);
+}
+
+std::string sentence(const platform::AudioError& error) {
+    using Case = platform::AudioError::Case;
+    switch (error.kind) {
+    case Case::noInputDevice:
+        return sentence(AudioCaptureError(AudioCaptureError::Case::noInputDevice));
+    case Case::captureDenied:
+        return sentence(AudioCaptureError(AudioCaptureError::Case::microphoneDenied));
+    case Case::serverUnavailable:
+    case Case::serverLost:
+        return Text{"Serwer dźwięku nie działa. Spróbuj ponownie za chwilę.",
+                    "The sound server is not running. Try again in a moment."}();
+    default:
+        return sentence(AudioCaptureError(AudioCaptureError::Case::engine, error.what()));
+    }
+}
+
+std::string sentence(const StoreError& error) {
+    return error.kind == StoreError::Case::open
+               ? databaseFailedTitle() + "."
+               : filled({"Błąd bazy transkrypcji: {}", "Error in the transcript database: {}"}, error.what());
+}
+
+/// A model that could not be fetched.
+std::string modelDownloadFailed(const char* reason) {
+    return filled({"Nie udało się pobrać modelu: {}", "Could not download the model: {}"}, reason);
+}
+
+} // namespace
+
+std::string describe(const std::exception& error) {
+    if (const auto* known = dynamic_cast<const CLIRunError*>(&error)) return sentence(*known);
+    if (const auto* known = dynamic_cast<const ClaudeError*>(&error)) return sentence(*known);
+    if (const auto* known = dynamic_cast<const AudioCaptureError*>(&error)) return sentence(*known);
+    if (const auto* known = dynamic_cast<const HttpError*>(&error)) return sentence(known->kind);
+    if (const auto* known = dynamic_cast<const platform::FileError*>(&error)) return sentence(*known);
+    if (const auto* known = dynamic_cast<const platform::AudioError*>(&error)) return sentence(*known);
+    if (const auto* known = dynamic_cast<const StoreError*>(&error)) return sentence(*known);
+    if (dynamic_cast<const platform::CancellationError*>(&error)) return cancelled();
+    if (const auto* known = dynamic_cast<const tensyl::HubClientError*>(&error))
+        return known->network ? sentence(*known->network) : modelDownloadFailed(known->what());
+    if (const auto* known = dynamic_cast<const tensyl::EnvironmentError*>(&error))
+        return known->kind == tensyl::EnvironmentError::Case::offlineModeError
+                   ? sentence(HttpError::Case::offline)
+                   : modelDownloadFailed(known->what());
+    if (dynamic_cast<const vantor::DownloadError*>(&error)) return modelDownloadFailed(error.what());
+    if (const auto* known = dynamic_cast<const auralex::WhisperError*>(&error))
+        return known->errorDescription();
+    return filled({"Wystąpił nieoczekiwany błąd: {}", "An unexpected error occurred: {}"}, error.what());
+}
+
+std::string describe(const std::exception_ptr& error) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const std::exception& known) {
+        return describe(known);
+    } catch (...) {
+        return describe(std::runtime_error("?"));
+    }
+}
+
+} // namespace lavena::L

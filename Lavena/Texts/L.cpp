@@ -1,0 +1,269 @@
+#include "Lavena/Texts/L.h"
+
+#include "Lavena/Texts/Filled.h"
+#include "LavenaCore/Settings/LavenaSettings.h"
+#include "LavenaCore/Support/WebPages.h"
+#include "Platform/Net/Url.h"
+#include "Platform/Text/Languages.h"
+#include "Platform/Text/Numbers.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace lavena::L {
+
+namespace {
+
+constexpr std::string_view titleDate = "yyyy-MM-dd HH:mm";
+
+} // namespace
+
+bool isPolish() {
+    const auto languages = platform::languages::preferred();
+    return languages.empty() || languages.front().starts_with("pl");
+}
+
+std::string transcriptFileFailed(std::string_view folder, std::string_view reason) {
+    return filled(
+        {"Nie udało się zapisać pliku transkrypcji w {}: {}", "Could not save the transcript file in {}: {}"},
+        folder, reason);
+}
+std::string loginItemFailed(std::string_view reason) {
+    return filled(
+        {"Nie udało się zmienić otwierania po zalogowaniu: {}", "Could not change opening at login: {}"},
+        reason);
+}
+std::string exportFailed(std::string_view reason) {
+    return filled({"Nie udało się zapisać pliku: {}", "Could not save the file: {}"}, reason);
+}
+std::string engineMissing(std::string_view program) {
+    return filled({"Nie znaleziono programu „{}”. Zainstaluj go i zaloguj się w Terminalu.",
+                   "“{}” not found. Install it and sign in from Terminal."},
+                  program);
+}
+
+std::string callTitle(std::string_view application, platform::Date startedAt) {
+    return filled({"Rozmowa {} {}", "Call {} {}"}, application,
+                  platform::calendar::format(startedAt, titleDate));
+}
+std::string meetingTitle(platform::Date startedAt) {
+    return filled({"Spotkanie {}", "Meeting {}"}, platform::calendar::format(startedAt, titleDate));
+}
+std::string autoStartedTitle(std::string_view application) {
+    return filled({"Transkrypcja rozmowy: {}", "Transcribing call: {}"}, application);
+}
+std::string autoEndedTitle(std::string_view application) {
+    return filled({"Rozmowa zakończona: {}", "Call ended: {}"}, application);
+}
+std::string updateAvailableTitle(std::string_view version) {
+    return filled({"Dostępna jest Lavena {}", "Lavena {} is available"}, version);
+}
+std::string updateAvailable(std::string_view version) {
+    return filled({"Dostępna jest wersja {}.", "Version {} is available."}, version);
+}
+std::string updateNeedsMacOS(std::string_view version, std::string_view system) {
+    return filled({"Wersja {} wymaga systemu {} lub nowszego.", "Version {} requires system {} or later."},
+                  version, system);
+}
+
+std::string menuBarLabel(bool isRecording) {
+    return isRecording ? Text{"Lavena, transkrypcja trwa", "Lavena, transcribing"}() : "Lavena";
+}
+std::string callInProgress(std::string_view application) {
+    return filled({"Rozmowa: {}", "Call: {}"}, application);
+}
+std::string recordingBanner(std::string_view title) {
+    return filled({"Trwa transkrypcja: {}", "Transcribing: {}"}, title);
+}
+std::string modelDownloading(double fraction) {
+    return filled({"Pobieranie: {}%", "Downloading: {}%"},
+                  platform::numbers::truncated(fraction * 100).value_or(0));
+}
+std::string backlog(std::int64_t count) {
+    return filled({"W kolejce do rozpoznania: {}", "Waiting for recognition: {}"}, count);
+}
+std::string echoSuppressed(std::int64_t count) {
+    return filled({"Odfiltrowane echo: {}", "Echo filtered: {}"}, count);
+}
+std::string autoBlocked(StartBlocker blocker) {
+    switch (blocker) {
+    case StartBlocker::permissions:
+        return Text{"Automatyczna transkrypcja ruszy po przyznaniu zgód systemu.",
+                    "Automatic transcription starts once system permissions are granted."}();
+    case StartBlocker::modelPreparing:
+        return Text{"Model mowy się przygotowuje. Automatyczna transkrypcja ruszy, gdy będzie gotowy.",
+                    "The speech model is being prepared. Automatic transcription starts when it is ready."}();
+    case StartBlocker::modelMissing:
+    case StartBlocker::modelFailed:
+        break;
+    }
+    return Text{"Automatyczna transkrypcja ruszy, gdy model mowy będzie gotowy.",
+                "Automatic transcription starts once the speech model is ready."}();
+}
+
+std::string deleteTitle(std::string_view title) {
+    return filled({"Usunąć spotkanie „{}”?", "Delete “{}”?"}, title);
+}
+std::string segmentsCount(std::int64_t count) {
+    // The same form serves two to four and five or more.
+    return count == 1 ? Text{"1 wypowiedź", "1 utterance"}()
+                      : filled({"{} wypowiedzi", "{} utterances"}, count);
+}
+std::string shortDate(platform::Date date) {
+    return platform::languages::dateAndTime(date, isPolish() ? "pl-PL" : "en-US");
+}
+std::string duration(double seconds) {
+    const auto minutes = platform::numbers::truncated(std::round(seconds / 60)).value_or(0);
+    return minutes < 60 ? fmt::format("{} min", minutes)
+                        : filled({"{} godz. {} min", "{} h {} min"}, minutes / 60, minutes % 60);
+}
+
+std::string usage(std::int64_t input, std::int64_t cached, std::int64_t output) {
+    return filled({"Tokeny: wejście {} · z pamięci podręcznej {} · wyjście {}",
+                   "Tokens: input {} · cached {} · output {}"},
+                  input, cached, output);
+}
+std::string chatPrivacyNote(ChatEngine engine) {
+    if (engine == ChatEngine::api)
+        return Text{"Pytanie i nowe fragmenty transkrypcji są wysyłane do Claude (Anthropic) dopiero po "
+                    "wysłaniu wiadomości lub użyciu szybkiej akcji.",
+                    "Your question and new transcript fragments are sent to Claude (Anthropic) only when you "
+                    "send a message or use a quick action."}();
+    return filled({"Pytanie i transkrypcja trafiają do programu {}, a przez niego do jego dostawcy, dopiero "
+                   "po wysłaniu wiadomości lub użyciu szybkiej akcji.",
+                   "Your question and the transcript go to {}, and through it to its provider, only when you "
+                   "send a message or use a quick action."},
+                  engineName(engine));
+}
+std::string engineFound(std::string_view path) { return filled({"Znaleziono: {}", "Found: {}"}, path); }
+std::string engineOK(std::string_view answer) {
+    return filled({"Działa. Odpowiedź: {}", "Works. Answer: {}"}, answer);
+}
+std::string updatesAutoHelp() {
+    const auto feed = platform::Url::parse(WebPages::updateFeed());
+    return filled({"Lavena pobiera wtedy z {} numer najnowszej wersji. Serwer widzi tylko adres IP; nic o "
+                   "spotkaniach nie jest wysyłane.",
+                   "Lavena then fetches the latest version number from {}. The server sees only your IP "
+                   "address; nothing about your meetings is sent."},
+                  feed ? feed->host : "");
+}
+
+std::string paneName(SetupPane pane) {
+    switch (pane) {
+    case SetupPane::general:
+        return Text{"Ogólne", "General"}();
+    case SetupPane::recording:
+        return Text{"Transkrypcja", "Transcription"}();
+    case SetupPane::assistant:
+        return Text{"Asystent AI", "AI Assistant"}();
+    case SetupPane::files:
+        return Text{"Pliki i integracje", "Files & Integrations"}();
+    }
+    return "";
+}
+std::string engineName(ChatEngine engine) {
+    switch (engine) {
+    case ChatEngine::api:
+        return Text{"Claude API (własny klucz)", "Claude API (own key)"}();
+    case ChatEngine::claudeCode:
+        return Text{"Claude Code (subskrypcja Claude)", "Claude Code (Claude subscription)"}();
+    case ChatEngine::codex:
+        return Text{"Codex (subskrypcja ChatGPT)", "Codex (ChatGPT subscription)"}();
+    case ChatEngine::gemini:
+        return Text{"Gemini CLI (konto Google)", "Gemini CLI (Google account)"}();
+    }
+    return "";
+}
+std::string effortName(std::string_view effort) {
+    if (effort == "low") return Text{"szybki", "Fast"}();
+    if (effort == "high") return Text{"dokładny", "Thorough"}();
+    return Text{"standardowy", "Standard"}();
+}
+
+namespace {
+
+struct Named {
+    std::string_view id;
+    Text name;
+};
+
+constexpr Named models[] = {
+    {"large-v3-v20240930_turbo_632MB",
+     {"Large v3 Turbo · ok. 630 MB · zalecany", "Large v3 Turbo · ~630 MB · recommended"}},
+    {"large-v3-v20240930_626MB",
+     {"Large v3 · ok. 630 MB · dokładniejszy, wolniejszy", "Large v3 · ~630 MB · more accurate, slower"}},
+    {"small",
+     {"Small · ok. 220 MB · najszybszy, mniej dokładny", "Small · ~220 MB · fastest, less accurate"}},
+};
+
+constexpr Named quickActions[] = {
+    {"summarizeRecent", {"Ostatnie 5 minut", "Last 5 minutes"}},
+    {"openQuestions", {"Otwarte pytania", "Open questions"}},
+    {"decisionsAndTasks", {"Ustalenia i zadania", "Decisions and tasks"}},
+    {"suggestReply", {"Podpowiedz odpowiedź", "Suggest a reply"}},
+};
+
+constexpr Named icons[] = {
+    {"note", {"Notatka", "Note"}},
+    {"bubble", {"Dymek", "Bubble"}},
+    {"noteGrey", {"Notatka szara", "Grey note"}},
+    {"line", {"Kreska", "Line"}},
+    {"dots", {"Kropki", "Dots"}},
+    {"ring", {"Pierścień", "Ring"}},
+    {"moon", {"Księżyc", "Moon"}},
+    {"diamond", {"Romb", "Diamond"}},
+    {"plus", {"Plus", "Plus"}},
+};
+
+template<std::size_t size>
+std::string nameIn(const Named (&table)[size], std::string_view id, const Text& otherwise) {
+    const auto found =
+        std::find_if(std::begin(table), std::end(table), [&](const Named& entry) { return entry.id == id; });
+    return found == std::end(table) ? otherwise() : found->name();
+}
+
+} // namespace
+
+std::string modelName(std::string_view id) { return nameIn(models, id, {id, id}); }
+std::string quickAction(std::string_view rawValue) {
+    return nameIn(quickActions, rawValue, {rawValue, rawValue});
+}
+std::string menuBarIconName(std::string_view style) { return nameIn(icons, style, {"Fala", "Wave"}); }
+
+std::string indicatorName(MenuBarIcon::Indicator indicator, std::string_view style) {
+    using Indicator = MenuBarIcon::Indicator;
+    switch (indicator) {
+    case Indicator::tint:
+        return LavenaSettings::shapeIcons().contains(style) ? Text{"Kształt i kolor", "Shape and colour"}()
+                                                            : Text{"Kolor", "Colour"}();
+    case Indicator::triangle:
+        return Text{"Trójkąt", "Triangle"}();
+    case Indicator::dot:
+        return Text{"Kropka", "Dot"}();
+    case Indicator::shape:
+        break;
+    }
+    return Text{"Kształt", "Shape"}();
+}
+
+std::string languageName(std::string_view code) {
+    if (code == "auto") return Text{"wykrywaj automatycznie", "detect automatically"}();
+    // The recogniser's code for Javanese is not the official one.
+    return platform::languages::name(code == "jw" ? "jv" : code, isPolish() ? "pl" : "en");
+}
+
+std::vector<std::string> sortedLanguages() {
+    std::vector<std::pair<std::string, std::string>> named;
+    for (const auto& code : LavenaSettings::whisperLanguages()) named.emplace_back(languageName(code), code);
+    const std::string_view order = isPolish() ? "pl" : "en";
+    std::stable_sort(named.begin(), named.end(), [&](const auto& a, const auto& b) {
+        return platform::languages::compare(a.first, b.first, order) < 0;
+    });
+    std::vector<std::string> codes{"auto"};
+    for (auto& [name, code] : named) codes.push_back(std::move(code));
+    return codes;
+}
+
+} // namespace lavena::L

@@ -56,6 +56,19 @@ LAVENA_WIDEST float smallest(const float* values, std::size_t count) {
     return std::bit_cast<float>(bits);
 }
 
+/// Side by side in lanes, which the compiler can keep in registers.
+LAVENA_WIDEST float greatest(const float* values, std::size_t count) {
+    constexpr std::size_t lanes = 32;
+    float best[lanes];
+    std::fill_n(best, lanes, -std::numeric_limits<float>::infinity());
+    std::size_t i = 0;
+    for (; i + lanes <= count; i += lanes)
+        for (std::size_t lane = 0; lane < lanes; ++lane)
+            best[lane] = best[lane] < values[i + lane] ? values[i + lane] : best[lane];
+    for (; i < count; ++i) best[0] = best[0] < values[i] ? values[i] : best[0];
+    return *std::max_element(best, best + lanes);
+}
+
 LAVENA_WIDEST double distance(const double* a, const double* b, std::size_t count) {
     double total = 0;
     for (std::size_t i = 0; i < count; ++i) total += (a[i] - b[i]) * (a[i] - b[i]);
@@ -86,6 +99,11 @@ double dotProduct(std::span<const double> a, std::span<const double> b) {
 float largestMagnitude(std::span<const float> values) { return largest(values.data(), values.size()); }
 float smallestMagnitude(std::span<const float> values) {
     return values.empty() ? 0 : smallest(values.data(), values.size());
+}
+
+std::size_t indexOfGreatest(std::span<const float> values) {
+    const auto found = std::find(values.begin(), values.end(), greatest(values.data(), values.size()));
+    return found == values.end() ? 0 : std::size_t(found - values.begin());
 }
 
 double squaredDistance(std::span<const double> a, std::span<const double> b) {

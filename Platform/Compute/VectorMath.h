@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <span>
 
 /// Arithmetic on runs of numbers, in the widest registers that the processor has. Where two runs are taken,
@@ -17,6 +18,9 @@ double dotProduct(std::span<const double> a, std::span<const double> b);
 /// one among them.
 float largestMagnitude(std::span<const float> values);
 float smallestMagnitude(std::span<const float> values);
+
+/// Where the greatest value stands, the first of equals. Not-a-numbers are passed over; 0 without any other.
+std::size_t indexOfGreatest(std::span<const float> values);
 
 /// The squared Euclidean distance.
 double squaredDistance(std::span<const double> a, std::span<const double> b);

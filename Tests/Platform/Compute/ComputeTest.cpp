@@ -58,6 +58,19 @@ TEST(VectorMath, MagnitudesLeaveOutTheSign) {
     EXPECT_EQ(smallestMagnitude({}), 0);
 }
 
+TEST(VectorMath, TheFirstOfTheGreatest) {
+    const float nan = std::numeric_limits<float>::quiet_NaN();
+    std::vector<float> values(70, -5);
+    EXPECT_EQ(indexOfGreatest(values), 0u);
+    for (const std::size_t place : {69u, 40u, 3u}) { // the rest, and the same lane twice
+        values[place] = -1;
+        values[place - 1] = nan;
+        EXPECT_EQ(indexOfGreatest(values), place);
+    }
+    EXPECT_EQ(indexOfGreatest(std::vector{nan, nan}), 0u);
+    EXPECT_EQ(indexOfGreatest({}), 0u);
+}
+
 TEST(RealFourierTransform, AToneStandsInItsOwnBin) {
     RealFourierTransform transform(400);
     std::vector<float> tone(400), power(201);

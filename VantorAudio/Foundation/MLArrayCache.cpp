@@ -1,0 +1,61 @@
+#include "VantorAudio/Foundation/MLArrayCache.h"
+
+#include "VantorAudio/Foundation/ANEMemory.h"
+
+#include <algorithm>
+
+namespace vantor {
+
+using platform::MLMultiArray;
+
+constexpr std::size_t maxCacheSize = 100;
+
+MLMultiArray MLArrayCache::getArray(const MLMultiArray::Shape& shape,
+                                    platform::MLMultiArrayDataType dataType) {
+    {
+        std::lock_guard lock(mutex_);
+        const auto found = cache_.find({shape, dataType});
+        if (found != cache_.end() && !found->second.empty()) {
+            MLMultiArray array = std::move(found->second.back());
+            found->second.pop_back();
+            return array;
+        }
+    }
+    return ANEMemoryUtils::createAlignedArray(shape, dataType);
+}
+
+void MLArrayCache::returnArray(MLMultiArray array) {
+    std::lock_guard lock(mutex_);
+    const std::size_t limit = maxCacheSize / std::max<std::size_t>(cache_.size(), 1);
+    if (limit == 0) return;
+    auto& arrays = cache_[{array.shape(), array.dataType()}];
+    if (arrays.size() < limit) arrays.push_back(std::move(array));
+}
+
+void MLArrayCache::prewarm(const std::vector<Key>& shapes) {
+    if (shapes.empty()) return;
+    const std::size_t count = std::min<std::size_t>(5, maxCacheSize / shapes.size());
+    for (const Key& key : shapes) {
+        std::vector<MLMultiArray> arrays;
+        try {
+            while (arrays.size() < count)
+                arrays.push_back(ANEMemoryUtils::createAlignedArray(key.first, key.second));
+        } catch (const ANEMemoryError&) {
+            continue; // whoever needs one will ask for it and be told
+        }
+        std::lock_guard lock(mutex_);
+        cache_.insert_or_assign(key, std::move(arrays));
+    }
+}
+
+void MLArrayCache::clear() {
+    std::lock_guard lock(mutex_);
+    cache_.clear();
+}
+
+MLArrayCache& sharedMLArrayCache() {
+    static MLArrayCache cache;
+    return cache;
+}
+
+} // namespace vantor

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+#include "Platform/System/Path.h"
+
+#include <string>
+
+namespace vantor {
+
+/// What recognisers throw beside the errors of models, files and the hub.
+class ASRError : public platform::Error {
+public:
+    enum class Case {
+        processingFailed,
+        unsupportedPlatform,
+        streamingConversionFailed,
+        fileAccessFailed,
+        encoderInstantiationFailed, ///< the encoder was loaded, but computes nothing
+        notInitialized,             ///< no models are loaded
+        invalidAudioData,           ///< too short
+        modelLoadFailed,
+        modelCompilationFailed,
+    };
+
+    static ASRError processingFailed(const std::string& message);
+    static ASRError unsupportedPlatform(const std::string& message);
+    static ASRError streamingConversionFailed(const std::exception& cause);
+    static ASRError fileAccessFailed(const platform::Path& file, const std::exception& cause);
+    static ASRError encoderInstantiationFailed(const std::string& message);
+    static ASRError notInitialized();
+    static ASRError invalidAudioData();
+    static ASRError modelLoadFailed();
+    static ASRError modelCompilationFailed();
+
+    Case kind;
+
+private:
+    ASRError(Case kind, const std::string& text) : Error(text), kind(kind) {}
+};
+
+} // namespace vantor

@@ -1,0 +1,140 @@
+#include "VantorAudio/Recognition/ASRResult.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <utility>
+
+namespace vantor {
+
+using platform::Json;
+using platform::JsonRecord;
+
+namespace {
+
+/// The array under that key, if there is one.
+template<class T>
+std::optional<std::vector<T>> optionalList(const JsonRecord& record, std::string_view key) {
+    const auto array = record.optional<std::vector<Json>>(key);
+    if (!array) return std::nullopt;
+    std::vector<T> values;
+    for (const Json& value : *array) values.push_back(T::fromJson(value));
+    return values;
+}
+
+template<class T>
+Json jsonList(const std::vector<T>& values) {
+    Json::Array array;
+    for (const T& value : values) array.push_back(value.toJson());
+    return array;
+}
+
+} // namespace
+
+TokenTiming TokenTiming::fromJson(const Json& json) {
+    const JsonRecord record(json);
+    return {record.required<std::string>("token"), record.required<int>("tokenId"),
+            record.required<double>("startTime"), record.required<double>("endTime"),
+            record.required<float>("confidence")};
+}
+
+Json TokenTiming::toJson() const {
+    return Json::object({{"token", token},
+                         {"tokenId", tokenId},
+                         {"startTime", startTime},
+                         {"endTime", endTime},
+                         {"confidence", confidence}});
+}
+
+WordTiming WordTiming::fromJson(const Json& json) {
+    const JsonRecord record(json);
+    return {record.required<std::string>("word"), record.required<double>("startTime"),
+            record.required<double>("endTime")};
+}
+
+Json WordTiming::toJson() const {
+    return Json::object({{"word", word}, {"startTime", startTime}, {"endTime", endTime}});
+}
+
+std::vector<WordTiming> buildWordTimings(std::span<const TokenTiming> tokens) {
+    std::vector<WordTiming> words;
+    WordTiming word;
+    const auto close = [&] {
+        word.word = platform::text::trimmed(word.word, platform::text::Space::blanks);
+        if (!word.word.empty()) words.push_back(std::move(word));
+    };
+    for (const TokenTiming& token : tokens) {
+        std::string_view text = token.token;
+        if (text.empty() || text == "<blank>" || text == "<pad>") continue;
+        bool startsWord = word.word.empty();
+        for (const std::string_view mark : {"▁", " "})
+            if (text.starts_with(mark)) {
+                text.remove_prefix(mark.size());
+                startsWord = true;
+                break;
+            }
+        if (startsWord) {
+            close();
+            word = {"", token.startTime, 0};
+        }
+        word.word += text;
+        word.endTime = token.endTime;
+    }
+    close();
+    return words;
+}
+
+RescoringResult RescoringResult::fromJson(const Json& json) {
+    const JsonRecord record(json);
+    return {record.required<std::string>("originalWord"),    record.required<float>("originalScore"),
+            record.optional<std::string>("replacementWord"), record.optional<float>("replacementScore"),
+            record.required<bool>("shouldReplace"),          record.required<std::string>("reason")};
+}
+
+Json RescoringResult::toJson() const {
+    Json json = Json::object({{"originalWord", originalWord}, {"originalScore", originalScore}});
+    if (replacementWord) json.set("replacementWord", *replacementWord);
+    if (replacementScore) json.set("replacementScore", *replacementScore);
+    json.set("shouldReplace", shouldReplace);
+    json.set("reason", reason);
+    return json;
+}
+
+ASRResult ASRResult::withRescoring(std::string newText, std::optional<std::vector<std::string>> detected,
+                                   std::optional<std::vector<std::string>> applied,
+                                   std::optional<std::vector<RescoringResult>> replacements) const {
+    ASRResult result = *this;
+    result.text = std::move(newText);
+    result.ctcDetectedTerms = std::move(detected);
+    result.ctcAppliedTerms = std::move(applied);
+    result.ctcReplacements = std::move(replacements);
+    return result;
+}
+
+ASRResult ASRResult::fromJson(const Json& json) {
+    const JsonRecord record(json);
+    ASRResult result{record.required<std::string>("text"), record.required<float>("confidence"),
+                     record.required<double>("duration"), record.required<double>("processingTime")};
+    result.tokenTimings = optionalList<TokenTiming>(record, "tokenTimings");
+    if (const auto metrics = record.optional<Json>("performanceMetrics"))
+        result.performanceMetrics = ASRPerformanceMetrics::fromJson(*metrics);
+    result.ctcDetectedTerms = record.optional<std::vector<std::string>>("ctcDetectedTerms");
+    result.ctcAppliedTerms = record.optional<std::vector<std::string>>("ctcAppliedTerms");
+    result.ctcReplacements = optionalList<RescoringResult>(record, "ctcReplacements");
+    return result;
+}
+
+Json ASRResult::toJson() const {
+    Json json = Json::object({{"text", text},
+                              {"confidence", confidence},
+                              {"duration", duration},
+                              {"processingTime", processingTime}});
+    if (tokenTimings) json.set("tokenTimings", jsonList(*tokenTimings));
+    if (performanceMetrics) json.set("performanceMetrics", performanceMetrics->toJson());
+    if (ctcDetectedTerms) json.set("ctcDetectedTerms", *ctcDetectedTerms);
+    if (ctcAppliedTerms) json.set("ctcAppliedTerms", *ctcAppliedTerms);
+    if (ctcReplacements) json.set("ctcReplacements", jsonList(*ctcReplacements));
+    return json;
+}
+
+} // namespace vantor

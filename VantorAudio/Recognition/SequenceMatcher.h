@@ -1,0 +1,86 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <vector>
+
+namespace vantor {
+
+/// Where elements of one list stand again in another.
+struct SequenceMatch {
+    int leftStartIndex = 0;
+    int rightStartIndex = 0;
+    int length = 0;
+    bool operator==(const SequenceMatch&) const = default;
+};
+
+/// Finds what two lists have in common, where recognisers heard the same sound twice. The lists are vectors
+/// or spans; `matcher` gets an element of the first and one of the second.
+namespace SequenceMatcher {
+
+namespace detail {
+template<class List, class Matcher>
+bool runsMatch(const List& left, int leftStart, const List& right, int rightStart, int length,
+               const Matcher& matcher) {
+    return std::equal(left.begin() + leftStart, left.begin() + leftStart + length, right.begin() + rightStart,
+                      matcher);
+}
+} // namespace detail
+
+/// The longest end of `previous` that begins `current`, of 2 to `maxOverlap` elements.
+template<class List, class Matcher = std::equal_to<>>
+std::optional<SequenceMatch> findSuffixPrefixMatch(const List& previous, const List& current, int maxOverlap,
+                                                   const Matcher& matcher = {}) {
+    const int count = int(previous.size());
+    for (int length = std::min({count, int(current.size()), maxOverlap}); length >= 2; --length)
+        if (detail::runsMatch(previous, count - length, current, 0, length, matcher))
+            return SequenceMatch{count - length, 0, length};
+    return std::nullopt;
+}
+
+/// The longest run, of at least 2 elements, among the last `maxSearchLength` of `previous` that stands in
+/// `current` too and begins there within the first `boundarySearchFrames`. Of equally long ones the earliest
+/// in `previous`, then in `current`.
+template<class List, class Matcher = std::equal_to<>>
+std::optional<SequenceMatch> findBoundedSubstringMatch(const List& previous, const List& current,
+                                                       int maxSearchLength, int boundarySearchFrames,
+                                                       const Matcher& matcher = {}) {
+    const int previousCount = int(previous.size()), currentCount = int(current.size());
+    const int first = std::max(0, previousCount - maxSearchLength);
+    for (int length = std::min(currentCount, maxSearchLength); length >= 2; --length)
+        for (int i = first; i <= previousCount - length; ++i)
+            for (int j = 0; j <= std::min(currentCount - length, boundarySearchFrames - 1); ++j)
+                if (detail::runsMatch(previous, i, current, j, length, matcher))
+                    return SequenceMatch{i, j, length};
+    return std::nullopt;
+}
+
+/// A longest common subsequence, one match an element, in ascending order. Takes time and memory for each
+/// pair of elements: pass only what may overlap.
+template<class List, class Matcher = std::equal_to<>>
+std::vector<SequenceMatch> findLongestCommonSubsequence(const List& left, const List& right,
+                                                        const Matcher& matcher = {}) {
+    const std::size_t columns = right.size() + 1;
+    std::vector<int> lengths((left.size() + 1) * columns);
+    const auto at = [&](std::size_t i, std::size_t j) -> int& { return lengths[i * columns + j]; };
+    for (std::size_t i = 1; i <= left.size(); ++i)
+        for (std::size_t j = 1; j <= right.size(); ++j)
+            at(i, j) = matcher(left[i - 1], right[j - 1]) ? at(i - 1, j - 1) + 1
+                                                          : std::max(at(i - 1, j), at(i, j - 1));
+
+    std::vector<SequenceMatch> matches;
+    for (std::size_t i = left.size(), j = right.size(); i > 0 && j > 0;) {
+        if (matcher(left[i - 1], right[j - 1]))
+            matches.push_back({int(--i), int(--j), 1});
+        else if (at(i - 1, j) > at(i, j - 1))
+            --i;
+        else
+            --j;
+    }
+    std::ranges::reverse(matches);
+    return matches;
+}
+
+} // namespace SequenceMatcher
+} // namespace vantor

@@ -1,0 +1,57 @@
+#include "VantorAudio/Recognition/Tokenizer.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/Numbers.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <utility>
+
+namespace vantor {
+
+using platform::Json;
+
+std::optional<TokenPieces> tokenPiecesOfObject(const Json& json) {
+    if (!json.object()) return std::nullopt;
+    TokenPieces pieces;
+    for (const auto& [key, value] : *json.object()) {
+        if (!value.string()) return std::nullopt;
+        const auto id = platform::numbers::parseInteger(key, true);
+        if (id && std::in_range<int>(*id)) pieces.insert_or_assign(int(*id), *value.string());
+    }
+    return pieces;
+}
+
+std::optional<TokenPieces> tokenPiecesOfArray(const Json& json) {
+    if (!json.array()) return std::nullopt;
+    TokenPieces pieces;
+    for (const Json& value : *json.array()) {
+        if (!value.string()) return std::nullopt;
+        pieces.emplace(int(pieces.size()), *value.string());
+    }
+    return pieces;
+}
+
+std::string decodeTokens(std::span<const int> ids, const TokenPieces& pieces) {
+    std::string text;
+    for (const int id : ids)
+        if (const auto piece = pieces.find(id); piece != pieces.end()) text += piece->second;
+    text = platform::text::replacing(text, "▁", " ");
+    return std::string(platform::text::trimmed(text, platform::text::Space::blanks));
+}
+
+Tokenizer::Tokenizer(const platform::Path& vocabPath) {
+    auto pieces =
+        tokenPiecesOfObject(Json::parse(platform::files::read(vocabPath), Json::RepeatedKeys::allowed));
+    if (!pieces)
+        throw platform::JsonError(platform::JsonError::Case::wrongType, "",
+                                  vocabPath.string() + " isn't an object of texts.");
+    pieces_ = std::move(*pieces);
+}
+
+const std::string* Tokenizer::piece(int id) const {
+    const auto found = pieces_.find(id);
+    return found == pieces_.end() ? nullptr : &found->second;
+}
+
+} // namespace vantor

@@ -51,10 +51,14 @@ Kernel reshape(Call& call) {
     Shape shape = call.declared().shape;
     if (call.isKnown("shape") || !isKnown(shape)) {
         shape = call.integers("shape");
+        // A 0 takes over the size of the dimension that stands as far from the end, or from the start before
+        // edition 17.
+        const Shape& given = x.type.shape;
+        const std::size_t shift = call.operation().edition >= 17 ? given.size() - shape.size() : 0;
         std::int64_t known = 1;
         std::int64_t* open = nullptr;
         for (std::size_t i = 0; i < shape.size(); ++i) {
-            if (shape[i] == 0 && i < x.type.shape.size()) shape[i] = x.type.shape[i];
+            if (shape[i] == 0 && i + shift < given.size()) shape[i] = given[i + shift];
             if (shape[i] == -1 && !open)
                 open = &shape[i];
             else if (shape[i] < 0 || __builtin_mul_overflow(known, shape[i], &known))
@@ -195,8 +199,11 @@ Kernel gatherParts(const std::vector<Operand>& parts, const std::vector<std::int
 }
 
 Kernel concat(Call& call) {
-    const std::vector<Operand> parts = call.inputs("values");
+    std::vector<Operand> parts = call.inputs("values");
     if (parts.empty()) call.refuse("there is nothing to join");
+    // Single numbers make a list: converters build every shape that isn't constant that way.
+    for (Operand& part : parts)
+        if (part.type.shape.empty()) part.type.shape = {1};
     Shape result = parts[0].type.shape;
     const std::size_t axis = call.axis(result.size());
     if (parts.size() == 1) return view(call, parts[0], result);

@@ -138,7 +138,9 @@ Kernel either(Call& call, OnReals onReals, OnIntegers onIntegers) {
 
 Kernel cast(Call& call) {
     static const std::set<std::string, std::less<>> reals{"fp16", "fp32", "fp64", "bf16"};
-    static const std::set<std::string, std::less<>> wide{"int32", "int64", "uint32", "uint64"};
+    // Converters put 16 bits in front of every index without knowing its value, which those may not hold.
+    static const std::set<std::string, std::less<>> wide{"int16",  "int32",  "int64",
+                                                         "uint16", "uint32", "uint64"};
     const std::string to = call.text("dtype");
     const bool isReal = call.typeOf("x").kind == Kind::real;
     if (isReal ? reals.contains(to) : wide.contains(to)) return identity(call);
@@ -154,8 +156,6 @@ Kernel cast(Call& call) {
                       : eachElement<Integer, Integer>(call, 1, [](Integer i) { return Integer{i != 0}; });
     if (to == "int8") return toInteger([](Integer i) { return Integer{static_cast<std::int8_t>(i)}; });
     if (to == "uint8") return toInteger([](Integer i) { return Integer{static_cast<std::uint8_t>(i)}; });
-    if (to == "int16") return toInteger([](Integer i) { return Integer{static_cast<std::int16_t>(i)}; });
-    if (to == "uint16") return toInteger([](Integer i) { return Integer{static_cast<std::uint16_t>(i)}; });
     if (!wide.contains(to)) call.refuse("the type \"" + to + "\" is unknown");
     return toInteger([](Integer i) { return i; });
 }

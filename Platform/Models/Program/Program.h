@@ -84,6 +84,7 @@ struct Operation {
 
     std::string type; ///< "conv", "matmul", ...
     std::string name;
+    int edition = 0; ///< of the operations' rules: 17 in a function "main<ios17>"
     std::vector<Argument> arguments;
     std::vector<ValueIndex> results;
     std::map<std::string, Block> blocks; ///< those of `cond` and `while_loop`, by argument name

@@ -517,6 +517,7 @@ private:
         }
 
         Operation operation;
+        operation.edition = edition_;
         operation.type = word();
         arguments(operation, depth);
         operation.name = results.empty() ? operation.type : std::string(results.front().name);
@@ -576,6 +577,14 @@ private:
 
     // Functions.
 
+    /// "ios17" is 17; 0 for a name of another kind.
+    static int editionFrom(std::string_view name) {
+        int edition = 0;
+        const std::size_t digits = std::min(name.find_first_of("0123456789"), name.size());
+        std::from_chars(name.data() + digits, name.data() + name.size(), edition);
+        return edition;
+    }
+
     Function function() {
         Function result;
         function_ = &result;
@@ -583,7 +592,11 @@ private:
         defined_.clear();
         expectWord("func");
         result.name = word();
-        if (accept('<')) skipTo('>');
+        edition_ = 0;
+        if (accept('<')) {
+            edition_ = editionFrom(word());
+            skipTo('>');
+        }
         result.body.parameters = parameters();
         if (accept('[')) flexibleShapes();
         statements(result.body, 0);
@@ -642,6 +655,7 @@ private:
     WeightFiles& files_;
     std::size_t at_ = 0;
     Function* function_ = nullptr;
+    int edition_ = 0;
     std::unordered_map<std::string_view, ValueIndex> names_;
     std::vector<std::string_view>
         defined_; ///< the keys of `names_` in order, so that a block can take its own back

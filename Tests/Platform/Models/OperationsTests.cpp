@@ -186,6 +186,8 @@ TEST(Operations, Elementwise) {
         {R"(cast(dtype = string("fp32"), x = x))", "x int32 [4] -7 -3 0 4", "fp32 [4] -7 -3 0 4"},
         {R"(cast(dtype = string("bool"), x = x))", "x fp32 [3] 0 0.5 -2", "bool [3] 0 1 1"},
         {R"(cast(dtype = string("uint8"), x = x))", "x int32 [3] -1 5 300", "int32 [3] 255 5 44"},
+        {R"(cast(dtype = string("int16"), x = x))", "x int32 [3] -1 33000 480000",
+         "int32 [3] -1 33000 480000"},
         {"logical_not(x = x)", "x bool [2] 0 1", "bool [2] 1 0"},
         {"add(x = x, y = y)", "x fp32 [2, 1, 3] 1 2 3 4 5 6; y fp32 [2, 1] 10 20",
          "fp32 [2, 2, 3] 11 12 13 21 22 23 14 15 16 24 25 26"},
@@ -323,6 +325,8 @@ TEST(Operations, DataMovement) {
     expectAll({
         {"reshape(shape = tensor<int32, [3]>([0, -1, 1]), x = x)",
          "x fp32 [2, 3, 2] 0 1 2 3 4 5 6 7 8 9 10 11", "fp32 [2, 6, 1] 0 1 2 3 4 5 6 7 8 9 10 11"},
+        {"reshape(shape = tensor<int32, [2]>([0, -1]), x = x)", "x fp32 [3, 2, 2] 0 1 2 3 4 5 6 7 8 9 10 11",
+         "fp32 [2, 6] 0 1 2 3 4 5 6 7 8 9 10 11"},
         {"expand_dims(axes = tensor<int32, [2]>([0, -1]), x = x)", "x fp32 [2, 3] 0 1 2 3 4 5",
          "fp32 [1, 2, 3, 1] 0 1 2 3 4 5"},
         {"squeeze(axes = tensor<int32, [1]>([-1]), x = x)", "x fp32 [1, 2, 1] 1 2", "fp32 [1, 2] 1 2"},
@@ -341,6 +345,8 @@ TEST(Operations, DataMovement) {
          "x fp32 [7] 0 1 2 3 4 5 6", "fp32 [3, 3] 0 1 2 2 3 4 4 5 6"},
         {"concat(axis = int32(1), interleave = bool(false), values = (x, y))",
          "x fp32 [2, 2] 7 8 9 10; y fp32 [2, 1] 1 2", "fp32 [2, 3] 7 8 1 9 10 2"},
+        {"concat(axis = int32(0), values = (x, y, z))", "x int32 [] 3; y int32 [] -1; z int32 [] 7",
+         "int32 [3] 3 -1 7"},
         {"concat(axis = int32(-1), interleave = bool(true), values = (x, y))",
          "x fp32 [2, 2] 7 8 9 10; y fp32 [2, 2] 17 18 19 20", "fp32 [2, 4] 7 17 8 18 9 19 10 20"},
         {"stack(axis = int32(1), values = (x, y))", "x fp32 [2, 2] 7 8 9 10; y fp32 [2, 2] 17 18 19 20",
@@ -689,6 +695,18 @@ TEST(Operations, LargeTensors) {
                 for (int k = 0; k < sizes[2]; ++k)
                     worst = std::max(worst, std::fabs(*found++ - expected(i, j, k)));
         EXPECT_LT(worst, 2e-5) << operation;
+    }
+}
+
+TEST(Operations, FollowTheRulesOfTheirEdition) {
+    for (const auto& [edition, shape] :
+         std::vector<std::pair<std::string, MLMultiArray::Shape>>{{"ios16", {3, 20}}, {"ios17", {4, 15}}}) {
+        const ModelFolder folder("func main<" + edition + R"(>(tensor<fp32, [3, 4, 5]> x) {
+            tensor<fp32, [?, ?]> r = reshape(shape = tensor<int32, [2]>([0, -1]), x = x);
+            } -> (r);)");
+        const MLDictionaryFeatureProvider input(
+            {{"x", MLMultiArray({3, 4, 5}, platform::MLMultiArrayDataType::float32)}});
+        EXPECT_EQ(MLModel(folder.path()).prediction(input)->multiArray("r")->shape(), shape);
     }
 }
 

@@ -38,6 +38,9 @@ std::string loginItemFailed(std::string_view reason) {
 std::string exportFailed(std::string_view reason) {
     return filled({"Nie udało się zapisać pliku: {}", "Could not save the file: {}"}, reason);
 }
+std::string settingsFailed(std::string_view reason) {
+    return filled({"Nie udało się zapisać ustawień: {}", "Could not save the settings: {}"}, reason);
+}
 std::string engineMissing(std::string_view program) {
     return filled({"Nie znaleziono programu „{}”. Zainstaluj go i zaloguj się w Terminalu.",
                    "“{}” not found. Install it and sign in from Terminal."},
@@ -105,6 +108,9 @@ std::string autoBlocked(StartBlocker blocker) {
 
 std::string deleteTitle(std::string_view title) {
     return filled({"Usunąć spotkanie „{}”?", "Delete “{}”?"}, title);
+}
+std::string deletedFileStays(std::string_view file) {
+    return filled({"Plik transkrypcji pozostanie: {}", "Its transcript file stays: {}"}, file);
 }
 std::string segmentsCount(std::int64_t count) {
     // The same form serves two to four and five or more.

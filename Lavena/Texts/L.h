@@ -33,6 +33,7 @@ std::string describe(const std::exception_ptr& error);
 std::string transcriptFileFailed(std::string_view folder, std::string_view reason);
 std::string loginItemFailed(std::string_view reason);
 std::string exportFailed(std::string_view reason);
+std::string settingsFailed(std::string_view reason);
 std::string engineMissing(std::string_view program);
 
 std::string callTitle(std::string_view application, platform::Date startedAt);
@@ -52,6 +53,7 @@ std::string echoSuppressed(std::int64_t count);
 std::string autoBlocked(StartBlocker blocker);
 
 std::string deleteTitle(std::string_view title);
+std::string deletedFileStays(std::string_view file); ///< behind `deleteBody`, where a transcript file exists
 std::string segmentsCount(std::int64_t count);
 std::string shortDate(platform::Date date); ///< "14 mar 2025, 10:15"
 std::string duration(double seconds);       ///< "1 godz. 5 min"

@@ -1,0 +1,64 @@
+#include "Lavena/Model/Keychain.h"
+
+#include "Platform/Desktop/Keyring.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Log.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+
+namespace lavena {
+
+namespace {
+
+const platform::Keyring::Name name{"Lavena", "anthropic-api-key"};
+
+/// Says why, and never what: the key stays out of the log.
+void logFailure(const char* what, const platform::DesktopError& error) {
+    platform::log(platform::LogLevel::error, "local.lavena", "keychain",
+                  std::string(what) + ": " + error.what());
+}
+
+} // namespace
+
+Keychain::Keychain(std::shared_ptr<platform::Keyring> keyring) : keyring_(std::move(keyring)) {}
+
+std::optional<std::string> Keychain::environmentKey() {
+    auto key = platform::environment::get("ANTHROPIC_API_KEY");
+    return key && !key->empty() ? key : std::nullopt;
+}
+
+bool Keychain::hasStoredAPIKey() const {
+    if (environmentKey()) return true;
+    try {
+        return keyring_->has(name);
+    } catch (const platform::DesktopError&) {
+        return false; // without a keyring there is no key in it
+    }
+}
+
+std::optional<std::string> Keychain::apiKey() const {
+    if (auto key = environmentKey()) return key;
+    try {
+        auto key = keyring_->read(name);
+        return key && platform::utf8::isValid(*key) ? key : std::nullopt;
+    } catch (const platform::DesktopError& error) {
+        logFailure("The key can't be read", error);
+        return std::nullopt;
+    }
+}
+
+bool Keychain::setAPIKey(std::string_view key) const {
+    const auto trimmed = platform::text::trimmed(key, platform::text::Space::blanksAndBreaks);
+    try {
+        if (trimmed.empty())
+            keyring_->remove(name);
+        else
+            keyring_->store(name, trimmed);
+        return true;
+    } catch (const platform::DesktopError& error) {
+        logFailure("The key can't be changed", error);
+        return false;
+    }
+}
+
+} // namespace lavena

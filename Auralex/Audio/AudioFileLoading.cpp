@@ -3,7 +3,6 @@
 #include "Auralex/Models/Constants.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Platform/System/Files.h"
-#include "Platform/Tasks/Task.h"
 #include "TensylCore/Runtime/Logging.h"
 
 namespace auralex {
@@ -30,12 +29,9 @@ std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, c
 
 std::vector<Outcome<std::vector<float>>> AudioProcessor::loadAudio(const std::vector<Path>& fromPaths,
                                                                    const ChannelMode& channelMode) {
-    platform::TaskGroup<Outcome<std::vector<float>>> group;
-    for (const Path& path : fromPaths)
-        group.add([&] {
-            return Outcome<std::vector<float>>::of([&] { return loadAudioAsFloatArray(path, channelMode); });
-        });
-    return group.results();
+    return platform::outcomes(fromPaths.size(), 0, [&](std::size_t i) {
+        return loadAudioAsFloatArray(fromPaths[i], channelMode);
+    });
 }
 
 } // namespace auralex

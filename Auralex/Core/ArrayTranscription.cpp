@@ -153,24 +153,11 @@ Auralex::Outcomes Auralex::transcribeWithOptions(
     int workers = 0;
     for (const auto& options : decodeOptionsArray)
         if (options) workers = std::max(workers, options->concurrentWorkerCount);
-    const std::size_t batch = workers > 0 ? workers : audioArrays.size();
-
-    Outcomes outcomes;
-    while (outcomes.size() < audioArrays.size()) {
-        platform::TaskGroup<Outcome<TranscriptionResults>> group;
-        for (std::size_t i = outcomes.size(), end = std::min(i + batch, audioArrays.size()); i < end; ++i) {
-            SegmentDiscoveryCallback reporter = segmentDiscoveryCallback.get();
-            if (seekOffsets) reporter = shifted(reporter, (*seekOffsets)[i]);
-            group.add([&, i, reporter] {
-                return Outcome<TranscriptionResults>::of([&] {
-                    return transcribe(audioArrays[i], decodeOptionsArray[i], withWindowId(callback, i),
-                                      reporter);
-                });
-            });
-        }
-        for (auto& outcome : group.results()) outcomes.push_back(std::move(outcome));
-    }
-    return outcomes;
+    return platform::outcomes(audioArrays.size(), workers, [&](std::size_t i) {
+        SegmentDiscoveryCallback reporter = segmentDiscoveryCallback.get();
+        if (seekOffsets) reporter = shifted(reporter, (*seekOffsets)[i]);
+        return transcribe(audioArrays[i], decodeOptionsArray[i], withWindowId(callback, i), reporter);
+    });
 }
 
 Auralex::Outcomes Auralex::transcribeWithResults(const AudioArrays& audioArrays,

@@ -102,19 +102,11 @@ Auralex::Outcomes Auralex::transcribeFilesWithResults(const std::vector<platform
     Outcomes outcomes;
     if (const auto* incremental = std::get_if<AudioInputOptions::Incremental>(&input.audioLoadingMode)) {
         report(TranscriptionState::transcribing);
-        const int workers = decodeOptions ? decodeOptions->concurrentWorkerCount : 0;
-        const std::size_t batch = workers > 0 ? workers : audioPaths.size();
-        while (outcomes.size() < audioPaths.size()) {
-            platform::TaskGroup<Outcome<TranscriptionResults>> group;
-            for (std::size_t i = outcomes.size(), end = std::min(i + batch, audioPaths.size()); i < end; ++i)
-                group.add([&, i] {
-                    return Outcome<TranscriptionResults>::of([&] {
-                        return transcribeIncrementally(audioPaths[i], input.channelMode, *incremental,
-                                                       decodeOptions, callback, false);
-                    });
-                });
-            for (auto& outcome : group.results()) outcomes.push_back(std::move(outcome));
-        }
+        const int workers = decodeOptions ? std::max(decodeOptions->concurrentWorkerCount, 0) : 0;
+        outcomes = platform::outcomes(audioPaths.size(), workers, [&](std::size_t i) {
+            return transcribeIncrementally(audioPaths[i], input.channelMode, *incremental, decodeOptions,
+                                           callback, false);
+        });
         note("Total Audio Streaming and Transcription Time:", &TranscriptionTimings::audioProcessing);
     } else {
         report(TranscriptionState::convertingAudio);

@@ -2,9 +2,9 @@
 
 #include "Auralex/Models/TranscriptionSegment.h"
 #include "Auralex/Models/TranscriptionTimings.h"
+#include "Platform/Tasks/Outcome.h"
 #include "TensylCore/Runtime/Concurrency.h"
 
-#include <exception>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -50,26 +50,7 @@ public:
 
 using TranscriptionResults = std::vector<std::shared_ptr<TranscriptionResult>>;
 
-/// What came of one of several pieces of work: a value, or the failure that ended it.
-template<class T>
-struct Outcome {
-    T value{};
-    std::exception_ptr failure; ///< null: it succeeded
-
-    /// Does the work now; never throws.
-    template<class Work>
-    static Outcome of(Work&& work) {
-        try {
-            return {work(), nullptr};
-        } catch (...) {
-            return {{}, std::current_exception()};
-        }
-    }
-    const T& get() const {
-        if (failure) std::rethrow_exception(failure);
-        return value;
-    }
-};
+using platform::Outcome;
 
 /// Nothing where the work failed.
 std::vector<std::optional<TranscriptionResults>>

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <omp.h>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -49,8 +50,13 @@ thread_local bool isWithinWork = false;
 
 class Pool {
 public:
-    explicit Pool(int cores) : cores_(cores) {
-        for (int i = 1; i < cores; ++i) threads_.emplace_back([this] { serve(); });
+    explicit Pool(int cores) {
+        threads_.reserve(static_cast<std::size_t>(cores) - 1);
+        for (int i = 1; i < cores; ++i) try {
+                threads_.emplace_back([this] { serve(); });
+            } catch (const std::system_error&) {
+                break; // the system refuses another one: fewer do the same work
+            }
     }
     ~Pool() {
         isClosing_ = true;
@@ -58,7 +64,7 @@ public:
         for (std::thread& thread : threads_) thread.join();
     }
 
-    int cores() const { return cores_; }
+    int cores() const { return static_cast<int>(threads_.size()) + 1; }
 
     void run(std::int64_t parts, const PartialWork& work) {
         Job job{work, parts};
@@ -138,7 +144,6 @@ private:
         return hasHelped;
     }
 
-    const int cores_;
     std::array<Offer, 16> offers_;
     std::atomic<std::uint32_t> news_{0};
     std::atomic<int> sleepers_{0};

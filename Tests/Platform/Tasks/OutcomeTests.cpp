@@ -1,0 +1,50 @@
+#include "Platform/Tasks/Outcome.h"
+
+#include "Tests/Support/RefusedThreads.h"
+
+#include <atomic>
+#include <gtest/gtest.h>
+#include <stdexcept>
+#include <thread>
+
+using namespace platform;
+
+namespace {
+
+constexpr std::size_t count = 7;
+
+/// Piece 4 fails; of the others each gives its number.
+void expectOneOutcomeEach(std::size_t atOnce, const std::function<void(std::size_t)>& onPiece) {
+    const auto done = outcomes(count, atOnce, [&](std::size_t i) {
+        onPiece(i);
+        if (i == 4) throw std::out_of_range("the fourth");
+        return i;
+    });
+    ASSERT_EQ(done.size(), count);
+    for (std::size_t i = 0; i < count; ++i) {
+        if (i == 4)
+            EXPECT_THROW(done[i].get(), std::out_of_range);
+        else
+            EXPECT_EQ(done[i].get(), i);
+    }
+}
+
+} // namespace
+
+TEST(Outcomes, ComeInOrderAndABatchBeginsWhenTheLastHasEnded) {
+    std::atomic<std::size_t> begun = 0, ended = 0;
+    expectOneOutcomeEach(3, [&](std::size_t i) {
+        EXPECT_GE(ended, i / 3 * 3);
+        ++begun;
+        // All of a batch run at the same time: each waits here for the others.
+        while (begun < std::min(i / 3 * 3 + 3, count)) std::this_thread::yield();
+        ++ended;
+    });
+    EXPECT_TRUE(outcomes(0, 3, [](std::size_t i) { return i; }).empty());
+}
+
+TEST(Outcomes, NeedNoThreadThatTheSystemRefuses) {
+    const test::RefusedThreads refused;
+    ASSERT_THROW(Task<>([] {}), Error);
+    expectOneOutcomeEach(0, [](std::size_t) {});
+}

@@ -3,6 +3,7 @@
 #include "VantorAudio/Foundation/ANEMemory.h"
 
 #include <algorithm>
+#include <new>
 
 namespace vantor {
 
@@ -28,8 +29,12 @@ void MLArrayCache::returnArray(MLMultiArray array) {
     std::lock_guard lock(mutex_);
     const std::size_t limit = maxCacheSize / std::max<std::size_t>(cache_.size(), 1);
     if (limit == 0) return;
-    auto& arrays = cache_[{array.shape(), array.dataType()}];
-    if (arrays.size() < limit) arrays.push_back(std::move(array));
+    try {
+        auto& arrays = cache_[{array.shape(), array.dataType()}];
+        if (arrays.size() < limit) arrays.push_back(std::move(array));
+    } catch (const std::bad_alloc&) {
+        // Then the array's own memory is worth more.
+    }
 }
 
 void MLArrayCache::prewarm(const std::vector<Key>& shapes) {

@@ -1,0 +1,55 @@
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Transducer/AsrManager.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace vantor;
+using platform::Json;
+using platform::Path;
+
+namespace {
+
+const Path folder = test::resources() / "tdt-mini";
+
+const AsrManager& recognizer() {
+    static const AsrManager instance(
+        {}, AsrModels::loadLocal(folder / "parakeet-tdt-0.6b-v2", {.version = AsrModelVersion::v2}));
+    return instance;
+}
+
+} // namespace
+
+TEST(AsrManager, HearsWhatWasSaid) {
+    const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
+    int recordings = 0;
+    for (const auto& [name, recording] : *expected.object()) {
+        if (name.ends_with(".flac")) continue; // longer than one window
+        SCOPED_TRACE(name);
+        ++recordings;
+        const platform::JsonRecord decoded = platform::JsonRecord(recording).record("decoded");
+        TdtDecoderState state(recognizer().decoderLayerCount());
+        const std::vector<float> samples = AudioConverter().resampleAudioFile(folder / "speech" / name);
+        const ASRResult result = recognizer().transcribe(samples, state);
+        EXPECT_EQ(result.text, decoded.required<std::string>("text"));
+        EXPECT_EQ(result.duration, double(samples.size()) / 16000);
+        EXPECT_GT(result.confidence, 0.8f);
+
+        const auto ids = decoded.required<std::vector<int>>("ids");
+        const auto frames = decoded.required<std::vector<int>>("frames");
+        const auto durations = decoded.required<std::vector<int>>("durations");
+        const auto probabilities = decoded.required<std::vector<float>>("probabilities");
+        ASSERT_EQ(result.tokenTimings->size(), ids.size());
+        for (std::size_t i = 0; i < ids.size(); ++i) {
+            const TokenTiming& token = result.tokenTimings->at(i);
+            EXPECT_EQ(token.tokenId, ids[i]);
+            EXPECT_NEAR(token.startTime, (frames[i] - 1) * 0.08, 1e-9);
+            EXPECT_NEAR(token.endTime, (frames[i] - 1 + durations[i]) * 0.08, 1e-9);
+            EXPECT_NEAR(token.confidence, probabilities[i], 0.002);
+        }
+    }
+    EXPECT_EQ(recordings, 10);
+}

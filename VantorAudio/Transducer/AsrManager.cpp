@@ -1,0 +1,206 @@
+#include "VantorAudio/Transducer/AsrManager.h"
+
+#include "Platform/Audio/AVAudioFile.h"
+#include "Platform/System/Date.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Foundation/AudioSampleSource.h"
+#include "VantorAudio/Foundation/MLArrayCache.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Transducer/ChunkProcessor.h"
+
+#include <cmath>
+#include <utility>
+
+namespace vantor {
+
+using platform::clocks::steadySeconds;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("ASR");
+    return instance;
+}
+
+/// The length that the file's header promises: only a hint which way to go. 0 for what can't be read twice.
+double promisedSamples(const platform::Path& file, int sampleRate) {
+    const auto info = platform::files::info(file);
+    if (info && !info->isFile) return 0;
+    const platform::AVAudioFile audio(file);
+    return std::ceil(sampleRate / audio.processingFormat().sampleRate * double(audio.estimatedLength()));
+}
+
+} // namespace
+
+AsrManager::AsrManager(const ASRConfig& config) : config_(config.corrected()) {
+    progressEmitter_->startSession();
+}
+
+AsrManager::AsrManager(const ASRConfig& config, AsrModels models) : AsrManager(config) {
+    loadModels(std::move(models));
+}
+
+void AsrManager::loadModels(AsrModels models) {
+    auto text = std::make_shared<const Text>(
+        Text{models.vocabulary, ASRConstants::punctuationTokenIds(models.vocabulary)});
+    Loaded loaded{std::make_shared<const AsrModels>(std::move(models)), std::move(text)};
+    {
+        std::lock_guard lock(mutex_);
+        std::swap(loaded_, loaded);
+    }
+    logger().info("AsrManager loaded successfully with provided models");
+}
+
+void AsrManager::cleanup() {
+    std::shared_ptr<const AsrModels> models;
+    {
+        std::lock_guard lock(mutex_);
+        std::swap(loaded_.models, models);
+    }
+    reset();
+    logger().info("AsrManager resources cleaned up");
+}
+
+void AsrManager::reset() { sharedMLArrayCache().clear(); }
+
+AsrManager::Loaded AsrManager::loaded() const {
+    std::lock_guard lock(mutex_);
+    return loaded_;
+}
+
+AsrManager::Loaded AsrManager::requireLoaded() const {
+    Loaded all = loaded();
+    if (!all.models || (!all.models->encoder && all.models->usesSplitFrontend()))
+        throw ASRError::notInitialized();
+    return all;
+}
+
+std::shared_ptr<const AsrModels> AsrManager::asrModels() const { return loaded().models; }
+
+std::shared_ptr<const TokenPieces> AsrManager::vocabulary() const {
+    const auto text = loaded().text;
+    return {text, &text->vocabulary};
+}
+
+bool AsrManager::isAvailable() const {
+    const auto models = asrModels();
+    return models && (models->encoder || !models->usesSplitFrontend());
+}
+
+int AsrManager::decoderLayerCount() const {
+    const auto models = asrModels();
+    return models ? versionInfo(models->version).decoderLayers : 2;
+}
+
+bool AsrManager::melChunkContext() const {
+    if (config_.melChunkContextOverride) return *config_.melChunkContextOverride;
+    const auto models = asrModels();
+    return !models || models->version == AsrModelVersion::v2 ||
+           models->version == AsrModelVersion::tdtCtc110m;
+}
+
+void AsrManager::setWindowHandler(WindowHandler handler) {
+    std::lock_guard lock(mutex_);
+    std::swap(windowHandler_, handler);
+}
+
+AsrManager::WindowHandler AsrManager::windowHandler() const {
+    std::lock_guard lock(mutex_);
+    return windowHandler_;
+}
+
+ProgressEmitter::ProgressStream AsrManager::transcriptionProgressStream() const {
+    return progressEmitter_->startSession();
+}
+
+void AsrManager::requireLength(std::int64_t sampleCount) const {
+    if (sampleCount < ASRConstants::minimumRequiredSamples(config_.sampleRate))
+        throw ASRError::invalidAudioData();
+}
+
+ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& state,
+                                 std::optional<Language> language) const {
+    const Loaded all = requireLoaded();
+    const std::int64_t count = std::int64_t(samples.size());
+    requireLength(count);
+    const double start = steadySeconds();
+    if (count > ASRConstants::maxModelSamples)
+        return transcribeLong(std::make_shared<ArrayAudioSampleSource>(std::move(samples)), start, language);
+
+    const std::int64_t aligned =
+        ASRConstants::calculateEncoderFrames(count) * ASRConstants::samplesPerEncoderFrame;
+    samples.resize(ASRConstants::maxModelSamples);
+    const int length = int(aligned <= ASRConstants::maxModelSamples ? aligned : count);
+    const TdtHypothesis heard = infer(all, {.samples = samples, .originalLength = length}, state,
+                                      {.isLastChunk = true, .language = language})
+                                    .hypothesis;
+    return makeResult(*all.text,
+                      {heard.ySequence, heard.timestamps, heard.tokenConfidences, heard.tokenDurations},
+                      count, start);
+}
+
+ASRResult AsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDecoderState& state,
+                                 std::optional<Language> language) const {
+    return transcribe(AudioConverter().resampleBuffer(buffer), state, language);
+}
+
+ASRResult AsrManager::transcribe(const platform::Path& file, TdtDecoderState& state,
+                                 std::optional<Language> language) const {
+    if (config_.streamingEnabled && promisedSamples(file, config_.sampleRate) > config_.streamingThreshold)
+        return transcribeDiskBacked(file, language);
+    return transcribe(AudioConverter().resampleAudioFile(file), state, language);
+}
+
+ASRResult AsrManager::transcribeDiskBacked(const platform::Path& file,
+                                           std::optional<Language> language) const {
+    requireLoaded();
+    const double start = steadySeconds();
+    auto source = AudioSourceFactory::makeDiskBackedSource(file, config_.sampleRate).source;
+    requireLength(source->sampleCount());
+    return transcribeLong(std::move(source), start, language);
+}
+
+ASRResult AsrManager::transcribeLong(std::shared_ptr<const AudioSampleSource> source, double startSeconds,
+                                     std::optional<Language> language) const {
+    const std::int64_t count = source->sampleCount();
+    const ChunkProcessor processor{.sampleSource = std::move(source), .totalSamples = count};
+    const auto process = [&] {
+        return processor.process(
+            *this, startSeconds, [this](double fraction) { progressEmitter_->report(fraction); }, language);
+    };
+    if (count <= ASRConstants::maxModelSamples) return process();
+    progressEmitter_->startSession();
+    try {
+        ASRResult result = process();
+        progressEmitter_->finishSession();
+        return result;
+    } catch (...) {
+        progressEmitter_->failSession(std::current_exception());
+        throw;
+    }
+}
+
+std::string AsrManager::convertTokensToText(std::span<const int> tokens) const {
+    return vantor::convertTokensToText(tokens, *vocabulary());
+}
+
+ASRResult AsrManager::makeResult(DecodedTokens tokens, std::int64_t sampleCount, double startSeconds) const {
+    return makeResult(*loaded().text, std::move(tokens), sampleCount, startSeconds);
+}
+
+ASRResult AsrManager::makeResult(const Text& text, DecodedTokens tokens, std::int64_t sampleCount,
+                                 double startSeconds) const {
+    tokens = droppingUnknownTokens(std::move(tokens), text.vocabulary);
+    std::string said = vantor::convertTokensToText(tokens.ids, text.vocabulary);
+    const bool isEmpty = platform::text::trimmed(said, platform::text::Space::blanksAndBreaks).empty();
+    return {.text = std::move(said),
+            .confidence = calculateConfidence(tokens, isEmpty),
+            .duration = double(sampleCount) / config_.sampleRate,
+            .processingTime = steadySeconds() - startSeconds,
+            .tokenTimings = createTokenTimings(tokens, text.vocabulary)};
+}
+
+} // namespace vantor

@@ -1,0 +1,367 @@
+#include "VantorAudio/Transducer/AsrModels.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Date.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Numbers.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelCache.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/RepositoryDownload.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/AsrModelsError.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <array>
+#include <functional>
+
+namespace vantor {
+
+namespace files = platform::files;
+namespace names = ModelNames::ASR;
+using platform::MLComputeUnits;
+using platform::MLModel;
+using platform::MLModelConfiguration;
+using platform::Path;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("AsrModels");
+    return instance;
+}
+
+const char* nameOf(MLComputeUnits units) {
+    switch (units) {
+    case MLComputeUnits::cpuOnly:
+        return "cpuOnly";
+    case MLComputeUnits::cpuAndGPU:
+        return "cpuAndGPU";
+    case MLComputeUnits::all:
+        return "all";
+    case MLComputeUnits::cpuAndNeuralEngine:
+        break;
+    }
+    return "cpuAndNeuralEngine";
+}
+
+/// One compiled model of a version's folder.
+struct ModelSpec {
+    const char* label;
+    std::string fileName;
+    MLComputeUnits computeUnits;
+};
+
+MLModelConfiguration configurationOf(const AsrModels::Options& options) {
+    return options.configuration.value_or(AsrModels::defaultConfiguration());
+}
+
+ModelSpec encoderOf(const AsrModels::Options& options, MLComputeUnits units) {
+    return {"Encoder",
+            options.version == AsrModelVersion::v3 ? names::encoderFileName(options.encoderPrecision)
+                                                   : names::encoderFile,
+            options.encoderComputeUnits.value_or(units)};
+}
+
+/// Preprocessor, prediction network, joint, and the encoder unless the preprocessor holds it.
+std::vector<ModelSpec> modelsOf(const AsrModels::Options& options, MLComputeUnits units) {
+    const AsrModelVersionInfo& version = versionInfo(options.version);
+    std::vector<ModelSpec> models{
+        {"Preprocessor", names::preprocessorFile, version.hasFusedEncoder ? units : MLComputeUnits::cpuOnly},
+        {"Decoder", version.decoderFile, units},
+        {"Joint", version.jointFile, units}};
+    if (!version.hasFusedEncoder) models.push_back(encoderOf(options, units));
+    return models;
+}
+
+void requireInput(const MLModel& model, const std::string& file, const std::string& name,
+                  const platform::MLMultiArray::Shape& shape) {
+    const auto& inputs = model.modelDescription().inputDescriptionsByName;
+    const auto input = inputs.find(name);
+    if (input != inputs.end() && input->second.multiArrayConstraint) {
+        const platform::MLMultiArrayConstraint& constraint = *input->second.multiArrayConstraint;
+        if (constraint.shape == shape || !constraint.sizeRanges.empty() ||
+            !constraint.enumeratedShapes.empty())
+            return;
+    }
+    throw AsrModelsError::loadingFailed(fmt::format("{} has no input {} of shape {}", file, name, shape));
+}
+
+/// Everything but the vocabulary and what a set may lack, checked against what the decoder will ask for.
+AsrModels assemble(const AsrModels::Options& options, const std::function<MLModel(const ModelSpec&)>& open) {
+    const AsrModelVersionInfo& version = versionInfo(options.version);
+    const MLModelConfiguration configuration = configurationOf(options);
+    std::vector<MLModel> opened;
+    for (const ModelSpec& model : modelsOf(options, configuration.computeUnits))
+        opened.push_back(open(model));
+    const MLModel &decoder = opened[1], &joint = opened[2];
+    const std::int64_t width = ASRConstants::decoderHiddenSize;
+    requireInput(decoder, version.decoderFile, "h_in", {version.decoderLayers, 1, width});
+    requireInput(joint, version.jointFile, "encoder_step", {1, version.encoderHiddenSize, 1});
+    requireInput(joint, version.jointFile, "decoder_step", {1, width, 1});
+    return {.encoder = version.hasFusedEncoder ? std::nullopt : std::optional(opened[3]),
+            .preprocessor = opened[0],
+            .decoder = decoder,
+            .joint = joint,
+            .configuration = configuration,
+            .version = options.version};
+}
+
+ModelHub::Request requestFor(const AsrModels::Options& options, const std::optional<Path>& folder) {
+    ModelHub::Request request{.repo = versionInfo(options.version).repo,
+                              .progressHandler = options.progressHandler};
+    if (folder) request.directory = (folder->has_filename() ? *folder : folder->parent_path()).parent_path();
+    if (options.version == AsrModelVersion::v3) request.variant = names::rawValue(options.encoderPrecision);
+    return request;
+}
+
+ModelHub::Names requiredFiles(const AsrModels::Options& options) {
+    ModelHub::Names files{versionInfo(options.version).vocabularyFile};
+    for (const ModelSpec& model : modelsOf(options, MLComputeUnits::cpuOnly)) files.insert(model.fileName);
+    return files;
+}
+
+TokenPieces parseVocabulary(const Path& file) {
+    if (!files::exists(file)) {
+        logger().warning("Vocabulary file not found at " + file.string() +
+                         ". Please ensure the vocab file is downloaded with the models.");
+        throw AsrModelsError::modelNotFound(file.filename().string(), file);
+    }
+    std::optional<platform::Json> json;
+    try {
+        json = platform::Json::parse(files::read(file), platform::Json::RepeatedKeys::allowed);
+    } catch (const platform::Error& error) {
+        logger().error("Failed to load or parse vocabulary file at " + file.string() + ": " + error.what());
+        throw AsrModelsError::loadingFailed("Vocabulary parsing failed");
+    }
+    auto pieces = tokenPiecesOfArray(*json);
+    if (!pieces) pieces = tokenPiecesOfObject(*json);
+    if (!pieces) throw AsrModelsError::loadingFailed("Vocabulary file has unexpected format");
+    logger().info(fmt::format("Loaded vocabulary with {} tokens from {}", pieces->size(), file.string()));
+    return *pieces;
+}
+
+/// The length in frames that an encoder takes.
+std::optional<int> melFramesOf(const MLModel& encoder) {
+    const auto& inputs = encoder.modelDescription().inputDescriptionsByName;
+    const auto mel = inputs.find("mel");
+    if (mel == inputs.end() || !mel->second.multiArrayConstraint ||
+        mel->second.multiArrayConstraint->shape.empty())
+        return std::nullopt;
+    return int(mel->second.multiArrayConstraint->shape.back());
+}
+
+/// The encoder's functions for fixed lengths, named "enc_5000ms" and the like.
+std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLComputeUnits units,
+                                                     const MLModel& defaultEncoder) {
+    std::vector<std::string> functions;
+    try {
+        functions = MLModel::functionNames(file);
+    } catch (const platform::MLModelError&) {
+        return {}; // the encoder itself is loaded and takes any length
+    }
+    const auto defaultFrames = melFramesOf(defaultEncoder);
+    std::vector<EncoderLadderFunction> ladder;
+    for (const std::string& name : functions) {
+        if (!name.starts_with("enc_") || !name.ends_with("ms") || name.size() < 6) continue;
+        const auto milliseconds =
+            platform::numbers::parseInteger(std::string_view(name).substr(4, name.size() - 6), true);
+        if (!milliseconds) continue;
+        const double seconds = double(*milliseconds) / 1000;
+        const int expectedFrames = int(platform::numbers::truncated(seconds * 100).value_or(0)) + 1;
+        if (defaultFrames == expectedFrames) {
+            ladder.push_back({seconds, expectedFrames, defaultEncoder});
+            continue;
+        }
+        const double start = platform::clocks::steadySeconds();
+        try {
+            const MLModel model(file, {units, true, name});
+            ladder.push_back({seconds, melFramesOf(model).value_or(expectedFrames), model});
+            logger().info(fmt::format("Loaded encoder function {} in {:.0f} ms", name,
+                                      (platform::clocks::steadySeconds() - start) * 1000));
+        } catch (const platform::MLModelError& error) {
+            logger().warning(fmt::format("Encoder function {} failed to load: {}", name, error.what()));
+        }
+    }
+    std::ranges::stable_sort(ladder, {}, &EncoderLadderFunction::seconds);
+    return ladder;
+}
+
+/// Looks beside the other models first, then in the repository of the CTC models. Does without one.
+std::optional<MLModel> loadCtcHead(const ModelHub::Request& request, MLComputeUnits units) {
+    const std::string file = names::ctcHeadFile;
+    const Path local = ModelHub::repositoryFolder(request.repo, request.directory) / file;
+    if (files::exists(local)) {
+        try {
+            const MLModel model(local, {units});
+            logger().info("[Beta] Loaded CTC head model from local directory");
+            return model;
+        } catch (const platform::MLModelError&) {
+            logger().warning("CTC head model found but failed to load: " + local.string());
+        }
+    }
+    ModelHub::Request other = request;
+    other.repo = Repo::parakeetCtc110m;
+    other.variant.reset();
+    try {
+        const MLModel model = ModelHub::loadModels(other, {file}, units).at(file);
+        logger().info("[Beta] Loaded CTC head model from HF repo");
+        return model;
+    } catch (const std::exception& error) {
+        logger().warning(fmt::format("CTC head model not available: {}", error.what()));
+        return std::nullopt;
+    }
+}
+
+} // namespace
+
+const AsrModelVersionInfo& versionInfo(AsrModelVersion version) {
+    static const std::array<AsrModelVersionInfo, 4> versions{{
+        {"v2", Repo::parakeetV2, 1024, 1024, 2, false, false, names::decoderFile, names::jointFile,
+         names::vocabularyFile},
+        {"v3", Repo::parakeetV3, 8192, 1024, 2, false, true, names::decoderFile, names::jointV3File,
+         names::vocabularyFile},
+        {"tdtCtc110m", Repo::parakeetTdtCtc110m, 1024, 512, 1, true, false, names::decoderFile,
+         names::jointFile, names::vocabularyFile},
+        {"tdtJa", Repo::parakeetJa, 3072, 1024, 2, false, false, ModelNames::TDTJa::decoderFile,
+         ModelNames::TDTJa::jointFile, ModelNames::TDTJa::vocabularyFile},
+    }};
+    return versions.at(std::size_t(version));
+}
+
+MLModelConfiguration AsrModels::defaultConfiguration() {
+    return MLModelConfigurationUtils::defaultConfiguration(MLComputeUnits::cpuAndNeuralEngine);
+}
+
+MLModelConfiguration AsrModels::optimizedConfiguration(bool enableFP16) {
+    return {platform::environment::get("CI") ? MLComputeUnits::cpuOnly : MLComputeUnits::cpuAndNeuralEngine,
+            enableFP16};
+}
+
+Path AsrModels::defaultCacheDirectory(AsrModelVersion version) {
+    return MLModelConfigurationUtils::defaultModelsDirectory(versionInfo(version).repo);
+}
+
+std::optional<AsrModelVersion> AsrModels::inferredVersion(const Path& folder) {
+    using enum AsrModelVersion;
+    const std::string path = platform::text::lowercased(folder.string());
+    const std::string last = Path(path).filename().string();
+    const auto matches = [](AsrModelVersion version, const auto& test) {
+        return test(platform::text::lowercased(repoInfo(versionInfo(version).repo).folderName));
+    };
+    for (const AsrModelVersion version : {tdtCtc110m, v2, v3, tdtJa})
+        if (matches(version, [&](const std::string& name) { return name == last; })) return version;
+    for (const AsrModelVersion version : {tdtCtc110m, v2, v3, tdtJa})
+        if (matches(version, [&](const std::string& name) { return path.find(name) != path.npos; }))
+            return version;
+    return std::nullopt;
+}
+
+bool AsrModels::modelsExist(const Path& folder, AsrModelVersion version, ParakeetEncoderPrecision precision) {
+    const Options options{.version = version, .encoderPrecision = precision};
+    const ModelHub::Request request = requestFor(options, folder);
+    return ModelHub::hasFiles(request.repo, ModelHub::repositoryFolder(request.repo, request.directory),
+                              requiredFiles(options));
+}
+
+bool AsrModels::modelsExist(const Path& folder) {
+    return modelsExist(folder, inferredVersion(folder).value_or(AsrModelVersion::v3));
+}
+
+bool AsrModels::isModelValid(AsrModelVersion version, ParakeetEncoderPrecision precision) {
+    const Path folder = defaultCacheDirectory(version);
+    const Options options{.version = version, .encoderPrecision = precision};
+    const char* label = "Files";
+    try {
+        if (!modelsExist(folder, version, precision)) {
+            logger().info("Model validation failed: model files not found");
+            return false;
+        }
+        for (const ModelSpec& model : modelsOf(options, MLComputeUnits::cpuOnly)) {
+            label = model.label;
+            const MLModel opened(folder / model.fileName, {MLComputeUnits::cpuOnly});
+        }
+        return true;
+    } catch (const std::exception& error) {
+        logger().error(fmt::format("Model validation failed: {} - {}", label, error.what()));
+        return false;
+    }
+}
+
+Path AsrModels::download(const Options& options, const std::optional<Path>& given, bool force) {
+    ModelHub::Request request = requestFor(options, given);
+    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
+    logger().info("Downloading ASR models to: " + folder.string());
+    if (!force && ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)) &&
+        ModelHub::hasFiles(request.repo, folder, requiredFiles(options))) {
+        logger().info("ASR models already present at: " + folder.string());
+        return folder;
+    }
+    request.forceDownload = force;
+    ModelHub::ensureFiles(request, requiredFiles(options));
+    request.forceDownload = false;
+    for (const ModelSpec& model : modelsOf(options, defaultConfiguration().computeUnits))
+        ModelHub::loadModels(request, {model.fileName}, model.computeUnits);
+    logger().info("Successfully downloaded ASR models");
+    return folder;
+}
+
+AsrModels AsrModels::downloadAndLoad(const Options& options, const std::optional<Path>& folder) {
+    ModelHub::ensureFiles(requestFor(options, folder), requiredFiles(options));
+    return load(options, folder);
+}
+
+AsrModels AsrModels::load(const Options& options, const std::optional<Path>& given) {
+    const ModelHub::Request request = requestFor(options, given);
+    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
+    logger().info("Loading ASR models from: " + folder.string());
+    AsrModels models = assemble(options, [&](const ModelSpec& model) {
+        const MLModel opened =
+            ModelHub::loadModels(request, {model.fileName}, model.computeUnits).at(model.fileName);
+        logger().info(
+            fmt::format("Loaded {} with compute units: {}", model.fileName, nameOf(model.computeUnits)));
+        return opened;
+    });
+    if (models.encoder) {
+        const ModelSpec encoder = encoderOf(options, models.configuration.computeUnits);
+        models.encoderLadder =
+            loadEncoderLadder(folder / encoder.fileName, encoder.computeUnits, *models.encoder);
+        std::vector<std::string> lengths;
+        for (const EncoderLadderFunction& function : models.encoderLadder)
+            lengths.push_back(platform::numbers::shortest(function.seconds, true) + " s");
+        if (!lengths.empty()) logger().info(fmt::format("Encoder ladder: {}", fmt::join(lengths, ", ")));
+    } else {
+        models.ctcHead = loadCtcHead(request, models.configuration.computeUnits);
+    }
+    models.vocabulary = parseVocabulary(folder / versionInfo(options.version).vocabularyFile);
+    logger().info("Successfully loaded all ASR models with optimized compute units");
+    return models;
+}
+
+AsrModels AsrModels::loadLocal(const Path& folder, const Options& options) {
+    const AsrModelVersionInfo& version = versionInfo(options.version);
+    TokenPieces vocabulary = parseVocabulary(folder / version.vocabularyFile);
+    for (int id = 0; id < version.blankId; ++id)
+        if (!vocabulary.contains(id))
+            throw AsrModelsError::loadingFailed(
+                "Local vocabulary must contain every token before the blank ID");
+
+    const bool lowPrecision = configurationOf(options).allowLowPrecisionAccumulationOnGPU;
+    const auto open = [&](const ModelSpec& model) {
+        const Path file = folder / model.fileName;
+        if (!files::exists(file)) throw AsrModelsError::modelNotFound(model.fileName, file);
+        return MLModel(file, {model.computeUnits, lowPrecision});
+    };
+    AsrModels models = assemble(options, open);
+    if (files::exists(folder / names::ctcHeadFile))
+        models.ctcHead = open({"", names::ctcHeadFile, models.configuration.computeUnits});
+    models.vocabulary = std::move(vocabulary);
+    return models;
+}
+
+} // namespace vantor

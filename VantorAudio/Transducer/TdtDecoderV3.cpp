@@ -1,0 +1,198 @@
+#include "VantorAudio/Transducer/TdtDecoderV3.h"
+
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Transducer/TdtModelInference.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace vantor {
+namespace {
+
+/// Not a number and infinities count as 0.
+float confidenceOf(float probability) {
+    return std::isfinite(probability) ? std::clamp(probability, 0.0f, 1.0f) : 0;
+}
+
+int firstFrame(const TdtWindowPlacement& placement, std::optional<int> timeJump) {
+    if (placement.initialTimeIndexOverride) return *placement.initialTimeIndexOverride;
+    if (!timeJump) return placement.contextFrameAdjustment;
+    // The last window was read to its very end, so its overlap with this one is known.
+    if (*timeJump == 0 && placement.contextFrameAdjustment == 0) return ASRConstants::standardOverlapFrames;
+    return std::max(0, *timeJump + placement.contextFrameAdjustment);
+}
+
+/// One call of the decoder.
+class Decoding {
+public:
+    Decoding(const TdtConfig& config, const TdtWindowPlacement& placement, const TokenPieces* vocabulary,
+             const EncoderFrameView& frames, int length, TdtModelInference& networks,
+             std::optional<int> lastToken)
+        : config_(config),
+          placement_(placement),
+          vocabulary_(placement.language ? vocabulary : nullptr),
+          frames_(frames),
+          length_(length),
+          networks_(networks) {
+        hypothesis_.lastToken = lastToken;
+    }
+
+    /// The joint network hears what the prediction network gave last.
+    void hearsPrediction() { isPredicted_ = true; }
+    void feed(int token) {
+        networks_.runDecoder(token);
+        isPredicted_ = true;
+    }
+
+    /// Returns the frame behind the last one read, mostly beyond the window.
+    int decode(int time) {
+        int handled = 0, tokensHere = 0, lastFrame = -1;
+        for (;;) {
+            Token heard = listen(time);
+            if (heard.id != config_.blankId && heard.duration == 0 && time == lastFrame && tokensHere > 0)
+                heard.duration = 1;
+            int next = time + heard.duration;
+            while (heard.id == config_.blankId && next < length_) {
+                time = next;
+                heard = read(time);
+                next = time + heard.duration;
+            }
+            if (next >= length_ || ++handled > config_.maxTokensPerChunk) return next;
+            add(heard, time);
+
+            tokensHere = time == lastFrame ? tokensHere + 1 : 1;
+            lastFrame = time;
+            if (tokensHere >= config_.maxSymbolsPerStep) {
+                tokensHere = 0;
+                lastFrame = -1;
+                next = std::min(length_ - 1, next + 1);
+            }
+            time = next;
+        }
+    }
+
+    /// Looks for what is left in the last frames.
+    void flush(int time) {
+        const int shown = int(frames_.count());
+        for (int attempt = 0, blanks = 0;
+             attempt < config_.maxSymbolsPerStep && blanks < config_.consecutiveBlankLimit; ++attempt) {
+            const std::array candidates{time, length_ - 1, std::max(0, length_ - 2)};
+            const Token heard =
+                listen(std::min(shown - 1, candidates[std::size_t(attempt) % 3]), /*filtered=*/false);
+            if (heard.id == config_.blankId) {
+                ++blanks;
+            } else {
+                blanks = 0;
+                add(heard, std::min(length_ - 1, time));
+            }
+            time = std::min(length_, time + std::max(1, heard.duration));
+        }
+    }
+
+    TdtHypothesis& hypothesis() { return hypothesis_; }
+
+private:
+    struct Token {
+        int id;
+        float confidence;
+        int duration; ///< at least 1 for a blank
+    };
+
+    /// Without a result of the prediction network that fits, it is asked again, each time.
+    Token listen(int frame, bool filtered = true) {
+        if (!isPredicted_) networks_.runDecoder(hypothesis_.lastToken.value_or(config_.blankId));
+        return read(frame, filtered);
+    }
+
+    Token read(int frame, bool filtered = true) {
+        platform::checkCancellation();
+        const TdtJointDecision decision = networks_.runJoint(frames_, frame, placement_.language.has_value());
+        Token token{decision.tokenId, confidenceOf(decision.probability),
+                    TdtDurationMapping::mapDurationBin(decision.durationBin, config_.durationBins)};
+        if (filtered && vocabulary_) keepLanguage(token, decision);
+        if (token.id == config_.blankId) token.duration = std::max(1, token.duration);
+        return token;
+    }
+
+    void keepLanguage(Token& token, const TdtJointDecision& decision) const {
+        const auto take = [&](const std::optional<TokenLanguageFilter::Choice>& choice) {
+            if (!choice) return;
+            token.id = choice->tokenId;
+            token.confidence = choice->probability;
+        };
+        const auto piece = vocabulary_->find(token.id);
+        const Script script = languageInfo(*placement_.language).script;
+        if (token.id != config_.blankId && piece != vocabulary_->end() &&
+            !TokenLanguageFilter::matches(piece->second, script))
+            take(
+                TokenLanguageFilter::filterTopK(decision.topKIds, decision.topKLogits, *vocabulary_, script));
+        if (placement_.language == Language::french)
+            take(TokenLanguageFilter::replaceEnglish(token.id, decision.topKIds, decision.topKLogits,
+                                                     *vocabulary_, config_.blankId));
+    }
+
+    void add(const Token& token, int frame) {
+        const int globalFrame = placement_.globalFrameOffset + frame;
+        if (!placement_.emitTokensAfterGlobalFrame || globalFrame >= *placement_.emitTokensAfterGlobalFrame) {
+            hypothesis_.ySequence.push_back(token.id);
+            hypothesis_.timestamps.push_back(globalFrame);
+            hypothesis_.tokenConfidences.push_back(token.confidence);
+            hypothesis_.tokenDurations.push_back(token.duration);
+            hypothesis_.score += token.confidence;
+        } else {
+            hypothesis_.suppressedTokens.push_back(token.id);
+            hypothesis_.suppressedTimestamps.push_back(globalFrame);
+        }
+        hypothesis_.lastToken = token.id;
+        feed(token.id);
+    }
+
+    const TdtConfig& config_;
+    const TdtWindowPlacement& placement_;
+    const TokenPieces* const vocabulary_; ///< null when any language will do
+    const EncoderFrameView& frames_;
+    const int length_; ///< frames with sound
+    TdtModelInference& networks_;
+    TdtHypothesis hypothesis_;
+    bool isPredicted_ = false;
+};
+
+} // namespace
+
+TdtHypothesis TdtDecoderV3::decodeWithTimings(const EncodedWindow& window,
+                                              const TdtWindowPlacement& placement, TdtDecoderState& state,
+                                              const TokenPieces* vocabulary,
+                                              const std::set<int>& punctuationTokenIds) const {
+    TdtHypothesis nothing;
+    nothing.decState = state;
+    if (window.encoderSequenceLength < 2) return nothing;
+    const EncoderFrameView frames(window.encoderOutput, window.encoderSequenceLength,
+                                  config_.encoderHiddenSize);
+    const int start = firstFrame(placement, state.timeJump);
+    const int length = std::min(window.actualAudioFrames, window.encoderSequenceLength);
+    if (start >= length) return nothing;
+
+    const TdtConfig& config = config_.tdtConfig;
+    TdtModelInference networks(decoder_, joint_, config_.encoderHiddenSize, state);
+    Decoding decoding(config, placement, vocabulary, frames, length, networks, state.lastToken);
+    if (state.predictorOutput) {
+        networks.normalizeDecoderProjection(*state.predictorOutput);
+        decoding.hearsPrediction();
+    } else if (!state.lastToken) {
+        state.hiddenState.fill(0);
+        state.cellState.fill(0);
+        decoding.feed(config.blankId);
+    }
+    const int end = decoding.decode(start);
+    if (placement.isLastChunk) decoding.flush(end);
+
+    TdtHypothesis hypothesis = std::move(decoding.hypothesis());
+    hypothesis.decState = state;
+    state.lastToken = hypothesis.lastToken;
+    if (state.lastToken && punctuationTokenIds.contains(*state.lastToken)) state.predictorOutput.reset();
+    state.timeJump = placement.isLastChunk ? std::nullopt : std::optional(end - length);
+    return hypothesis;
+}
+
+} // namespace vantor

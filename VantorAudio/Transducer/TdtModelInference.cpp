@@ -1,0 +1,110 @@
+#include "VantorAudio/Transducer/TdtModelInference.h"
+
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+namespace vantor {
+
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+namespace {
+
+constexpr std::int64_t width = ASRConstants::decoderHiddenSize;
+
+[[noreturn]] void fail(const std::string& message) { throw ASRError::processingFailed(message); }
+
+/// One of the joint network's answers, a single number.
+template<class T>
+T single(const platform::MLFeatureProvider& output, const char* name) {
+    const auto array = output.multiArray(name);
+    if (!array) fail(fmt::format("Joint decision output missing {}", name));
+    if (array->count() != 1) fail("Joint decision returned unexpected tensor shapes");
+    return *array->template data<T>();
+}
+
+/// Empty when the output lacks the array. It lives as long as the output.
+template<class T>
+std::span<const T> list(const platform::MLFeatureProvider& output, const char* name,
+                        MLMultiArrayDataType type, const char* typeName) {
+    const auto array = output.multiArray(name);
+    if (!array) return {};
+    if (array->dataType() != type)
+        fail(fmt::format("Expected {} for {}, got {}", typeName, name, int(array->dataType())));
+    return {array->template data<T>(), std::size_t(array->count())};
+}
+
+/// Arrays for the joint network's answers, as it declares them.
+platform::MLPredictionOptions answersOf(const platform::MLModel& joint) {
+    platform::MLPredictionOptions options;
+    const auto& outputs = joint.modelDescription().outputDescriptionsByName;
+    for (const char* name : {"token_id", "token_prob", "duration"}) {
+        const auto output = outputs.find(name);
+        if (output == outputs.end() || !output->second.multiArrayConstraint) continue;
+        const platform::MLMultiArrayConstraint& constraint = *output->second.multiArrayConstraint;
+        if (!constraint.shape.empty())
+            options.outputBackings.emplace(name, MLMultiArray(constraint.shape, constraint.dataType));
+    }
+    return options;
+}
+
+} // namespace
+
+TdtModelInference::TdtModelInference(const platform::MLModel& decoder, const platform::MLModel& joint,
+                                     int encoderHiddenSize, const TdtDecoderState& state)
+    : decoder_(decoder),
+      joint_(joint),
+      token_({1, 1}, MLMultiArrayDataType::int32),
+      encoderStep_({1, encoderHiddenSize, 1}, MLMultiArrayDataType::float32),
+      decoderStep_({1, width, 1}, MLMultiArrayDataType::float32),
+      decoderInput_({{"targets", token_},
+                     {"target_length", MLMultiArray::ofInts({1}, {1})},
+                     {"h_in", state.hiddenState},
+                     {"c_in", state.cellState}}),
+      jointInput_({{"encoder_step", encoderStep_}, {"decoder_step", decoderStep_}}),
+      decoderOptions_{{{"h_out", state.hiddenState}, {"c_out", state.cellState}}},
+      jointOptions_(answersOf(joint)) {}
+
+void TdtModelInference::runDecoder(int token) {
+    *token_.data<std::int32_t>() = token;
+    const auto projection = decoder_.prediction(decoderInput_, decoderOptions_)->multiArray("decoder");
+    if (!projection) fail("Invalid decoder output");
+    normalizeDecoderProjection(*projection);
+}
+
+void TdtModelInference::normalizeDecoderProjection(const MLMultiArray& projection) {
+    const auto& shape = projection.shape();
+    if (shape.size() != 3) fail(fmt::format("Invalid decoder projection rank: {}", shape));
+    if (shape[0] != 1) fail(fmt::format("Unsupported decoder batch dimension: {}", shape[0]));
+    if (projection.dataType() != MLMultiArrayDataType::float32)
+        fail(fmt::format("Unsupported decoder projection type: {}", int(projection.dataType())));
+    if (shape[1] != width && shape[2] != width)
+        fail(fmt::format("Decoder projection hidden size mismatch: {}", shape));
+    if (projection.count() != width) fail(fmt::format("Decoder projection time axis must be 1: {}", shape));
+    const float* from = projection.data<float>();
+    float* const to = decoderStep_.data<float>();
+    const std::int64_t stride = projection.strides()[shape[2] == width ? 2 : 1];
+    for (std::int64_t i = 0; i < width; ++i) to[i] = from[i * stride];
+}
+
+TdtJointDecision TdtModelInference::runJoint(const EncoderFrameView& encoderFrames, std::int64_t frame,
+                                             bool needsTopK) {
+    encoderFrames.copyFrame(frame, encoderStep_.data<float>(), encoderStep_.strides()[1]);
+    decision_ = joint_.prediction(jointInput_, jointOptions_);
+    TdtJointDecision decision{single<int>(*decision_, "token_id"), single<float>(*decision_, "token_prob"),
+                              single<int>(*decision_, "duration")};
+    if (!needsTopK) return decision;
+    decision.topKIds = list<int>(*decision_, "top_k_ids", MLMultiArrayDataType::int32, "Int32");
+    decision.topKLogits = list<float>(*decision_, "top_k_logits", MLMultiArrayDataType::float32, "Float32");
+    if (decision.topKIds.empty() != decision.topKLogits.empty())
+        fail("Joint decision top-K outputs must be present as a pair (top_k_ids + top_k_logits)");
+    if (decision.topKIds.size() != decision.topKLogits.size())
+        fail(fmt::format("Joint decision top-K length mismatch: {} vs {}", decision.topKIds.size(),
+                         decision.topKLogits.size()));
+    return decision;
+}
+
+} // namespace vantor

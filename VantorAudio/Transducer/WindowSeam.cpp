@@ -1,0 +1,295 @@
+#include "VantorAudio/Transducer/WindowSeam.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/StringUtils.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace vantor::WindowSeam {
+
+namespace text = platform::text;
+using ASRConstants::sentencePieceWordBoundary;
+
+namespace {
+
+bool isMarked(std::string_view piece) {
+    return piece.starts_with(sentencePieceWordBoundary) || piece.starts_with(' ');
+}
+
+/// Nothing but punctuation, whether marked or not.
+bool isPunctuation(std::string_view piece) {
+    if (piece.starts_with(sentencePieceWordBoundary)) piece.remove_prefix(sentencePieceWordBoundary.size());
+    piece = text::trimmed(piece, text::Space::blanks);
+    for (std::size_t position = 0; position < piece.size();)
+        if (!platform::codepoints::isPunctuation(platform::utf8::next(piece, position))) return false;
+    return !piece.empty();
+}
+
+/// What can stand within a word: don't, twenty-one.
+bool joinsWords(std::string_view sign) { return sign == "'" || sign == "’" || sign == "-"; }
+
+/// Whether the piece at that index is there, unmarked and more than punctuation.
+bool isInnerPiece(const Pieces& pieces, std::size_t index) {
+    return index < pieces.size() && !isMarked(pieces[index]) && !isPunctuation(pieces[index]);
+}
+
+bool startsWord(const Pieces& pieces, std::size_t index) {
+    const std::string_view piece = pieces[index];
+    if (!isMarked(piece)) return false;
+    if (!isPunctuation(piece)) return true;
+    const std::string sign = text::replacing(piece, sentencePieceWordBoundary, "");
+    return joinsWords(text::trimmed(sign, text::Space::blanks)) && isInnerPiece(pieces, index + 1);
+}
+
+/// Where the word ends that goes on at that index.
+std::size_t endOfWord(const Pieces& pieces, std::size_t index) {
+    while (isInnerPiece(pieces, index) ||
+           (index < pieces.size() && joinsWords(pieces[index]) && isInnerPiece(pieces, index + 1)))
+        ++index;
+    return index;
+}
+
+/// What makes a word the same as another: its letters, without signs around them.
+std::string coreOf(const Pieces& pieces, std::size_t first, std::size_t end) {
+    std::string word;
+    for (std::size_t i = first; i < end; ++i) word += pieces[i];
+    word = text::replacing(text::replacing(word, sentencePieceWordBoundary, " "), "’", "'");
+    std::u32string letters = platform::utf8::codePoints(text::lowercased(word));
+    const auto isAround = [](char32_t c) {
+        return platform::codepoints::isWhiteSpace(c) || platform::codepoints::isPunctuation(c);
+    };
+    letters.erase(std::find_if_not(letters.rbegin(), letters.rend(), isAround).base(), letters.end());
+    letters.erase(letters.begin(), std::find_if_not(letters.begin(), letters.end(), isAround));
+    return platform::utf8::fromCodePoints(letters);
+}
+
+struct Word {
+    std::string core;
+    int frame;
+    int start; ///< its first token
+};
+
+std::vector<Word> wordsOf(const Heard& heard, std::size_t count) {
+    count = std::min({count, heard.pieces.size(), heard.timestamps.size()});
+    std::vector<Word> words;
+    for (std::size_t i = 0; i < count;) {
+        if (!startsWord(heard.pieces, i)) {
+            ++i;
+            continue;
+        }
+        const std::size_t end = std::min(endOfWord(heard.pieces, i + 1), count);
+        words.push_back({coreOf(heard.pieces, i, end), heard.timestamps[i], int(i)});
+        i = end;
+    }
+    return words;
+}
+
+bool areNear(int a, int b, int frames) { return std::abs(a - b) <= frames; }
+
+bool spellingsAgree(std::string_view a, std::string_view b) {
+    if (a.empty() || b.empty()) return false;
+    const std::size_t aLength = text::characterCount(a), bLength = text::characterCount(b);
+    if (std::min(aLength, bLength) > 1 && (a.starts_with(b) || b.starts_with(a))) return true;
+    return 2 * StringUtils::levenshteinDistance(a, b) <= int(std::max(aLength, bLength));
+}
+
+/// Goes through the new window's words and looks for the previous one that the window hears differently.
+class SeamScan {
+public:
+    SeamScan(const Heard& previous, int trailingWordStart, const Heard& current)
+        : current_(current),
+          seamFrame_(previous.timestamps[std::size_t(trailingWordStart)]),
+          previousWords_(wordsOf(previous, std::size_t(trailingWordStart))),
+          currentWords_(wordsOf(current, current.pieces.size())),
+          trailingCore_(coreOf(previous.pieces, std::size_t(trailingWordStart), previous.pieces.size())) {}
+
+    const std::string& trailingCore() const { return trailingCore_; }
+
+    /// Returns the token from which the previous ones give way, 0 for none, and moves `position` over the new
+    /// tokens that are known already. `mayCut` tells whether a token may be that one.
+    template<class MayCut>
+    int run(std::size_t& position, const MayCut& mayCut) const {
+        const Pieces& pieces = current_.pieces;
+        int matchedStart = -1;
+        while (position < pieces.size()) {
+            const int frame = current_.timestamps[position];
+            if (!startsWord(pieces, position)) {
+                if (!isPunctuation(pieces[position]) || frame > seamFrame_) return 0;
+                ++position;
+                continue;
+            }
+            const std::size_t end = endOfWord(pieces, position + 1);
+            const std::string word = coreOf(pieces, position, end);
+            if (frame > seamFrame_ + jitterFrames || word.empty()) return 0;
+            const auto same =
+                std::find_if(previousWords_.rbegin(), previousWords_.rend(), [&](const Word& p) {
+                    return p.core == word && areNear(p.frame, frame, frameTolerance);
+                });
+            if (same != previousWords_.rend()) {
+                matchedStart = std::max(matchedStart, same->start);
+            } else {
+                if (!trailingCore_.empty() &&
+                    (word.starts_with(trailingCore_) || trailingCore_.starts_with(word)))
+                    return 0;
+                const Word* replaced = counterpart(word, frame, end);
+                if (!replaced || matchedStart >= replaced->start) return 0;
+                if (mayCut(replaced->start)) return replaced->start;
+            }
+            position = end;
+        }
+        return 0;
+    }
+
+private:
+    /// The previous word in whose place the new one stands: told by a later word that both windows know, or
+    /// by its time and spelling.
+    const Word* counterpart(const std::string& word, int frame, std::size_t end) const {
+        if (const auto index = anchoredIndex(end); index && *index >= 0) {
+            const Word& anchored = previousWords_[std::size_t(*index)];
+            if (areNear(anchored.frame, frame, 2)) return &anchored;
+        }
+        const Word* nearest = nullptr;
+        for (const Word& candidate : previousWords_)
+            if (!nearest || std::abs(candidate.frame - frame) <= std::abs(nearest->frame - frame))
+                nearest = &candidate;
+        if (!nearest) return nullptr;
+        const int distance = std::abs(nearest->frame - frame);
+        const bool fits = distance <= jitterFrames && distance < std::abs(seamFrame_ - frame) &&
+                          spellingsAgree(word, nearest->core);
+        return fits ? nearest : nullptr;
+    }
+
+    std::optional<int> anchoredIndex(std::size_t end) const {
+        int later = 0;
+        for (const Word& word : currentWords_) {
+            if (word.start < int(end) || word.frame > seamFrame_ + frameTolerance) continue;
+            const auto isSame = [&](const std::string& core, int frame) {
+                return core == word.core && areNear(frame, word.frame, frameTolerance);
+            };
+            int candidate = int(previousWords_.size());
+            if (!isSame(trailingCore_, seamFrame_)) {
+                do --candidate;
+                while (candidate >= 0 && !isSame(previousWords_[std::size_t(candidate)].core,
+                                                 previousWords_[std::size_t(candidate)].frame));
+            }
+            if (candidate >= 0) return candidate - 1 - later;
+            ++later;
+        }
+        return std::nullopt;
+    }
+
+    const Heard& current_;
+    const int seamFrame_;
+    const std::vector<Word> previousWords_, currentWords_;
+    const std::string trailingCore_;
+};
+
+} // namespace
+
+std::optional<int> trailingWordStartIndex(const Pieces& pieces) {
+    for (std::size_t i = pieces.size(); i-- > 1;)
+        if (isMarked(pieces[i])) return int(i);
+    return std::nullopt;
+}
+
+int stableTokenCount(const Pieces& pieces, std::span<const int> timestamps,
+                     std::optional<AsrModelVersion> modelVersion) {
+    if (modelVersion != AsrModelVersion::tdtJa) return trailingWordStartIndex(pieces).value_or(0);
+    if (timestamps.empty() || timestamps.size() != pieces.size()) return 0;
+    const int first = *std::ranges::max_element(timestamps) - stabilityFrames;
+    return int(std::ranges::find_if(timestamps, [&](int frame) { return frame >= first; }) -
+               timestamps.begin());
+}
+
+bool opensMidWord(const Pieces& pieces, std::optional<AsrModelVersion> modelVersion) {
+    if (modelVersion == AsrModelVersion::tdtJa) return false;
+    for (const std::string_view piece : pieces)
+        if (!piece.empty() && piece != ASRConstants::sentencePieceUnknownToken) return !isMarked(piece);
+    return false;
+}
+
+Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, const Heard& current,
+                                 const Heard& suppressed, int stableTokenFloor) {
+    const auto isAligned = [](const Heard& heard) {
+        return heard.timestamps.size() == heard.tokens.size() && heard.pieces.size() == heard.tokens.size();
+    };
+    const int previousCount = int(previous.tokens.size());
+    if (trailingWordStart < 1 || trailingWordStart >= previousCount || !isAligned(previous) ||
+        !isAligned(current) || current.tokens.empty())
+        return {};
+    const Pieces& pieces = current.pieces;
+    const auto frameOf = [&](std::size_t index) { return current.timestamps[index]; };
+    const int seamFrame = previous.timestamps[std::size_t(trailingWordStart)],
+              lastFrame = previous.timestamps.back();
+    const bool goesFurther = lastFrame + jitterFrames < *std::ranges::max_element(current.timestamps);
+    const auto isSignBeforeSeam = [&](std::size_t index) {
+        return isPunctuation(pieces[index]) && !startsWord(pieces, index) && frameOf(index) <= seamFrame;
+    };
+
+    const SeamScan scan(previous, trailingWordStart, current);
+    const std::size_t fragment = endOfWord(pieces, 0); // the rest of a word that began before the window
+    std::size_t position = fragment;
+    const int cut =
+        scan.run(position, [&](int start) { return start > 0 && start >= stableTokenFloor && goesFurther; });
+
+    std::size_t next = position; // where a word starts
+    while (next < pieces.size() && !startsWord(pieces, next)) ++next;
+    const bool hasNext = next < pieces.size();
+    const std::size_t nextEnd = hasNext ? endOfWord(pieces, next + 1) : next;
+    const std::string nextCore = coreOf(pieces, next, nextEnd), &trailingCore = scan.trailingCore();
+    const bool isReplaced = goesFurther && hasNext && !nextCore.empty() && !trailingCore.empty() &&
+                            nextCore != trailingCore && frameOf(next) <= lastFrame + jitterFrames &&
+                            (nextCore.starts_with(trailingCore) || fragment == 0 || frameOf(0) < seamFrame);
+
+    Dropped dropped;
+    if (cut > 0)
+        dropped.previous = previousCount - cut;
+    else if (isReplaced)
+        dropped.previous = previousCount - trailingWordStart;
+
+    const auto heardBefore = [&] {
+        if (suppressed.pieces.size() != suppressed.timestamps.size()) return false;
+        return std::ranges::any_of(wordsOf(suppressed, suppressed.pieces.size()), [&](const Word& word) {
+            return word.core == trailingCore && areNear(word.frame, seamFrame, frameTolerance);
+        });
+    };
+    if (dropped.previous == 0 && hasNext && nextCore == trailingCore &&
+        areNear(frameOf(next), seamFrame, frameTolerance) && !heardBefore()) {
+        position = nextEnd;
+        if (isPunctuation(previous.pieces.back()))
+            while (position < pieces.size() && isPunctuation(pieces[position]) &&
+                   !startsWord(pieces, position))
+                ++position;
+    }
+
+    const std::size_t kept = std::size_t(previousCount - dropped.previous);
+    const int lastKeptFrame = kept > 0 ? previous.timestamps[kept - 1] : -1;
+    const auto isKept = [&](std::size_t index) {
+        for (std::size_t i = 0; i < kept; ++i)
+            if (previous.tokens[i] == current.tokens[index] &&
+                areNear(previous.timestamps[i], frameOf(index), frameTolerance))
+                return true;
+        return false;
+    };
+    while (position < pieces.size()) {
+        std::size_t end = position + 1;
+        if (!isSignBeforeSeam(position)) {
+            if (frameOf(position) > lastKeptFrame + jitterFrames) break;
+            if (startsWord(pieces, position)) end = endOfWord(pieces, end);
+            std::size_t known = position;
+            while (known < end && isKept(known)) ++known;
+            if (known < end) break;
+        }
+        position = end;
+    }
+    dropped.current = int(position);
+    return dropped;
+}
+
+} // namespace vantor::WindowSeam

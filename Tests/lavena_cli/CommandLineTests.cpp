@@ -27,7 +27,7 @@ TEST(CommandLineTests, EndsWithTheRightStatusAndText) {
     EXPECT_THAT(usage, StartsWith("Użycie:\n  lavena-cli download-model [--model <wariant>]\n"));
     EXPECT_THAT(usage,
                 EndsWith("\n\nModele: large-v3-v20240930_turbo_632MB, large-v3-v20240930_626MB, small\n"));
-    const std::string text = platform::files::read(test::resources / "README.md");
+    const std::string text = platform::files::read(test::resources() / "README.md");
     platform::files::write(program.home / "text.wav", text);
 
     const struct {

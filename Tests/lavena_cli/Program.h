@@ -12,9 +12,8 @@
 
 namespace test {
 
-const platform::Path resources = test::resources();
-const std::string speech = resources / "speech-mini" / "speech";
-const std::string meetings = resources / "voices-mini" / "meetings";
+const std::string speech = resources() / "speech-mini" / "speech";
+const std::string meetings = resources() / "voices-mini" / "meetings";
 
 /// lavena-cli for a user of its own, who has the small models, and "mini" in the settings.
 class Program {
@@ -50,7 +49,7 @@ public:
 private:
     static void install(const std::string& models, const platform::Path& place) {
         platform::files::createFolder(place.parent_path());
-        std::filesystem::create_directory_symlink(resources / models, place);
+        std::filesystem::create_directory_symlink(resources() / models, place);
     }
 };
 

@@ -40,20 +40,38 @@ std::vector<Path> entryFolders() {
     return folders;
 }
 
+/// Empty for an entry that can't be read: the others still can.
+std::string contentOf(const Path& entry) {
+    try {
+        return files::read(entry);
+    } catch (const FileError&) {
+        return "";
+    }
+}
+
+std::vector<Path> entries() {
+    std::vector<Path> entries;
+    for (const auto& folder : entryFolders()) {
+        try {
+            for (const auto& file : files::list(folder))
+                if (file.extension() == ".desktop") entries.push_back(file);
+        } catch (const FileError&) {
+            // Most of them don't exist.
+        }
+    }
+    return entries;
+}
+
 /// By the name of an executable or of a package, which is its desktop entry's as well.
 std::optional<Application> applicationNamed(const std::string& name) {
     if (name.empty()) return std::nullopt;
     if (const auto* known = knownApplication(name)) return Application{known->identifier, known->name};
-    for (const auto& folder : entryFolders()) {
-        if (!files::isFolder(folder)) continue;
-        for (const auto& file : files::list(folder)) {
-            if (file.extension() != ".desktop") continue;
-            const auto entry = files::readIfPresent(file).value_or("");
-            if (file.stem() != name && programOf(valueOf("Exec", entry)) != name) continue;
-            // Helpers of the desktop and tools for a terminal are no applications to a user.
-            if (valueOf("NoDisplay", entry) == "true" || valueOf("Terminal", entry) == "true") continue;
-            return Application{file.stem(), valueOf("Name", entry)};
-        }
+    for (const auto& file : entries()) {
+        const auto entry = contentOf(file);
+        if (file.stem() != name && programOf(valueOf("Exec", entry)) != name) continue;
+        // Helpers of the desktop and tools for a terminal are no applications to a user.
+        if (valueOf("NoDisplay", entry) == "true" || valueOf("Terminal", entry) == "true") continue;
+        return Application{file.stem(), valueOf("Name", entry)};
     }
     return std::nullopt;
 }
@@ -61,15 +79,21 @@ std::optional<Application> applicationNamed(const std::string& name) {
 } // namespace
 
 std::optional<Application> applicationOfExecutable(const Path& path) {
-    try {
-        // A Snap package lies in a folder with its name: /snap/name/revision/...
-        if (path.string().starts_with("/snap/")) {
-            if (auto application = applicationNamed(*std::next(path.begin(), 2))) return application;
-        }
-        return applicationNamed(path.filename());
-    } catch (const FileError&) {
-        return std::nullopt;
+    // A Snap package lies in a folder with its name: /snap/name/revision/...
+    if (path.string().starts_with("/snap/")) {
+        if (auto application = applicationNamed(*std::next(path.begin(), 2))) return application;
     }
+    return applicationNamed(path.filename());
+}
+
+std::set<std::string> installedApplications() {
+    std::set<std::string> identifiers;
+    for (const auto& entry : entries()) {
+        const auto* known = knownApplication(entry.stem());
+        if (!known) known = knownApplication(programOf(valueOf("Exec", contentOf(entry))));
+        if (known) identifiers.insert(known->identifier);
+    }
+    return identifiers;
 }
 
 Path executableOfProcess(std::int32_t pid) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 
 namespace platform {
@@ -22,6 +23,10 @@ struct Application {
 /// no known call application. Reads files: keep the answer. Never fails; any thread.
 std::optional<Application> applicationOfProcess(std::int32_t pid);
 std::optional<Application> applicationOfExecutable(const Path& path);
+
+/// Identifiers of the call applications and browsers that have a desktop entry here. Reads many files. Never
+/// fails; any thread.
+std::set<std::string> installedApplications();
 
 /// The file that a process runs; only its name where the process hides the rest; empty when there is none.
 Path executableOfProcess(std::int32_t pid);

@@ -57,6 +57,12 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     EXPECT_EQ(applicationOfExecutable("/snap/teams-for-linux/7/app"),
               (Application{"com.microsoft.teams2", "Microsoft Teams"}));
     EXPECT_EQ(platform::applicationOfProcess(0), std::nullopt);
+
+    EXPECT_THAT(platform::installedApplications(), testing::IsEmpty());
+    entry("us.zoom.Zoom.desktop", "Name=Zoom\n");
+    entry("mail.desktop", "Name=Mail\nExec=/usr/bin/firefox-esr %u\n");
+    EXPECT_THAT(platform::installedApplications(),
+                testing::ElementsAre("org.mozilla.firefox", "us.zoom.xos"));
 }
 
 } // namespace

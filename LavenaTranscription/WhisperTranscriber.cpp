@@ -3,7 +3,7 @@
 #include "Auralex/Core/Auralex.h"
 #include "LavenaCore/Settings/ModelLocator.h"
 #include "LavenaCore/Storage/LavenaPaths.h"
-#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Tasks/Task.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <algorithm>
@@ -84,12 +84,16 @@ Settings WhisperTranscriber::settings() const {
 }
 
 void WhisperTranscriber::update(const Settings& settings) {
-    std::shared_ptr<Auralex> unused; // let go after the lock
-    std::lock_guard lock(mutex_);
-    if (!haveSameModel(settings, settings_)) unused = std::move(engine_);
-    settings_ = settings;
-    promptTokens_.reset();
-    loaded_.notify_all(); // who waits for the old model needn't any more
+    std::shared_ptr<Auralex> unused;
+    {
+        std::lock_guard lock(mutex_);
+        if (!haveSameModel(settings, settings_)) unused = std::move(engine_);
+        settings_ = settings;
+        promptTokens_.reset();
+        loaded_.notify_all(); // who waits for the old model needn't any more
+    }
+    // Letting go of a large model takes a while.
+    if (unused) platform::Task<>([unused = std::move(unused)] {});
 }
 
 bool WhisperTranscriber::isReady() const {

@@ -18,7 +18,8 @@ class Auralex;
 namespace lavena {
 
 /// The speech recogniser of the user's choice. It fetches and loads the model when it is first needed and
-/// keeps it. Any thread; `settings`, `update` and `isReady` never wait for the others.
+/// keeps it. Any thread; `settings`, `update` and `isReady` never wait for the others. What is virtual lets a
+/// test recognise by a script.
 class WhisperTranscriber : public SpeechTranscriber {
 public:
     struct Settings {
@@ -51,13 +52,13 @@ public:
 
     Settings settings() const;
     /// Takes effect with the next request. The loaded model stays unless another one was chosen.
-    void update(const Settings& settings);
+    virtual void update(const Settings& settings);
     bool isReady() const; ///< the chosen model is loaded
     static bool isDownloaded(const Settings& settings) { return settings.localModel().has_value(); }
 
     /// Fetches and loads the chosen model as far as needed. `onPhase` may be called on any thread. Throws
     /// what the hub client and the engine throw.
-    void prepare(const PhaseCallback& onPhase = {});
+    virtual void prepare(const PhaseCallback& onPhase = {});
 
     /// Both prepare first, if need be.
     std::string transcribe(std::span<const float> samples) override;

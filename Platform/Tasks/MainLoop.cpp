@@ -1,6 +1,7 @@
 #include "Platform/Tasks/MainLoop.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace platform {
 
@@ -9,19 +10,41 @@ void ManualMainLoop::post(std::function<void()> function) { after(0, std::move(f
 void ManualMainLoop::after(double seconds, std::function<void()> function) {
     std::lock_guard lock(mutex_);
     queue_.emplace(std::pair(now_ + std::max(seconds, 0.0), nextId_++), std::move(function));
+    posted_.notify_all();
+}
+
+/// Under the lock.
+bool ManualMainLoop::isDue() const { return !queue_.empty() && queue_.begin()->first.first <= now_; }
+
+/// False when nothing is due.
+bool ManualMainLoop::runNext() {
+    std::function<void()> function;
+    {
+        std::lock_guard lock(mutex_);
+        if (!isDue()) return false;
+        function = std::move(queue_.begin()->second);
+        queue_.erase(queue_.begin());
+    }
+    function();
+    return true;
 }
 
 std::size_t ManualMainLoop::runDue() {
-    for (std::size_t count = 0;; ++count) {
-        std::function<void()> function;
-        {
-            std::lock_guard lock(mutex_);
-            if (queue_.empty() || queue_.begin()->first.first > now_) return count;
-            function = std::move(queue_.begin()->second);
-            queue_.erase(queue_.begin());
-        }
-        function();
+    std::size_t count = 0;
+    while (runNext()) ++count;
+    return count;
+}
+
+bool ManualMainLoop::runUntil(const std::function<bool()>& condition, double realSeconds) {
+    const double deadline = clocks::steadySeconds() + realSeconds;
+    while (!condition()) {
+        if (runNext()) continue;
+        if (clocks::steadySeconds() > deadline) return false;
+        // Not all that a condition looks at is told by a post.
+        std::unique_lock lock(mutex_);
+        posted_.wait_for(lock, std::chrono::milliseconds(10), [this] { return isDue(); });
     }
+    return true;
 }
 
 void ManualMainLoop::advance(double seconds) {

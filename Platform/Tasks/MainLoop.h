@@ -2,6 +2,7 @@
 
 #include "Platform/System/Date.h"
 
+#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -37,9 +38,16 @@ public:
     /// Moves the clock on step by step, running each function at its time.
     void advance(double seconds);
     double nowSeconds() const;
+    /// Runs what is due, and what other threads post meanwhile, until the condition holds. False when that
+    /// takes longer than so many seconds of real time.
+    bool runUntil(const std::function<bool()>& condition, double realSeconds = 60);
 
 private:
+    bool isDue() const;
+    bool runNext();
+
     mutable std::mutex mutex_;
+    std::condition_variable posted_;
     double now_ = 0;
     std::uint64_t nextId_ = 0;
     std::map<std::pair<double, std::uint64_t>, std::function<void()>> queue_;

@@ -1,17 +1,25 @@
 #pragma once
 
+#include "Lavena/Model/AppState.h"
+#include "LavenaCore/Assistant/ClaudeClient.h"
 #include "LavenaCore/Calls/AudioClientActivity.h"
 #include "LavenaCore/Support/UpdateChecker.h"
 #include "Platform/System/Path.h"
 
 #include <functional>
 #include <memory>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
 namespace platform {
+class Autostart;
+class Keyring;
 class MainLoop;
-}
+class Notifications;
+class Opener;
+} // namespace platform
 
 namespace lavena {
 
@@ -19,20 +27,43 @@ class AudioSource;
 class DiarizationEngine;
 class WhisperTranscriber;
 
-/// What AppModel reaches beyond its files: the real things unless a test puts others in their place.
+/// What AppModel reaches beyond its own files: the real things unless a test puts others in their place.
+/// Functions are called in tasks, and may block, but for those of the last group.
 struct AppServices {
     explicit AppServices(platform::MainLoop& loop);
 
     platform::MainLoop& loop;
-    platform::Path databasePath; ///< settings and models lie beside it
+    platform::Path databasePath;     ///< settings and models lie beside it
+    platform::Path resources;        ///< the folder of what came with the program: notices, perhaps models
+    platform::Path transcriptServer; ///< lavena-mcp
+    /// Whether no other copy of the application is at work. The meeting that one records looks like one that
+    /// a crash left open.
+    bool isOnlyCopy = true;
 
-    std::shared_ptr<WhisperTranscriber> transcriber; ///< null: one by the user's settings
-    std::shared_ptr<DiarizationEngine> diarization;
-    /// Who uses sound now. May take half a minute: called in a task.
-    std::function<std::vector<AudioClientActivity>()> audioActivity;
+    // The desktop
+    std::shared_ptr<platform::Keyring> keyring;
+    std::shared_ptr<platform::Autostart> autostart;
+    std::shared_ptr<platform::Notifications> notifications;
+    std::shared_ptr<platform::Opener> opener;
+    std::function<std::set<std::string>()> installedApplications; ///< identifiers, see platform::Application
+
+    // Sound
+    std::shared_ptr<WhisperTranscriber> transcriber;                 ///< null: one by the user's settings
+    std::shared_ptr<DiarizationEngine> diarization;                  ///< null: one of the model's own
+    std::function<std::vector<AudioClientActivity>()> audioActivity; ///< who uses sound now
     /// New sources for one recording: the microphone, then the other programs.
     std::function<std::vector<std::shared_ptr<AudioSource>>()> audioSources;
-    HTTPTransport updateTransport; ///< empty: the program's own client
+    /// What the user allows at the start, and how he is asked. This desktop asks nobody: the microphone is
+    /// denied when it refuses a recording, and granted again when a request gets through.
+    PermissionState microphone = PermissionState::granted;
+    PermissionState screenRecording = PermissionState::granted;
+    std::function<PermissionState()> requestMicrophone;
+    std::function<PermissionState()> requestScreenRecording = [] { return PermissionState::granted; };
+
+    // Who answers
+    ClaudeClient claude; ///< how the Messages API is asked, but for the user's settings
+    std::function<std::optional<platform::Path>(ChatEngine)> findProgram; ///< of a local AI program
+    HTTPTransport updateTransport;                                        ///< empty: the program's own client
 
     /// What only a window can do. Each returns at once; the receiver is called on the main loop, and not at
     /// all when the user changes his mind.
@@ -40,7 +71,8 @@ struct AppServices {
     std::function<void(std::string proposedName, PathReceiver)> askForFile = [](auto&&...) {};
     std::function<void(platform::Path start, PathReceiver)> askForFolder = [](auto&&...) {};
     std::function<void(std::string)> copyText = [](auto&&) {};
-    std::function<void()> quit = [] {}; ///< as if the user had asked for it
+    std::function<void()> quit = [] {};     ///< as if the user had asked for it
+    std::function<void()> relaunch = [] {}; ///< the same, and the program starts again
 };
 
 } // namespace lavena

@@ -1,0 +1,147 @@
+#include "Lavena/Model/AppModel.h"
+
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/StoredTranscript.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaSpeakers/DiarizationEngine.h"
+#include "LavenaTranscription/TranscriptionPipeline.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Random.h"
+
+#include <algorithm>
+
+namespace lavena {
+
+namespace {
+
+std::shared_ptr<DiarizationEngine> makeDiarization(const platform::Cancellation& cancellation) {
+    const platform::CancellationScope scope(cancellation); // it ends the engine's passes
+    return std::make_shared<DiarizationEngine>();
+}
+
+} // namespace
+
+AppModel::AppModel(AppServices services) : jobs_(std::make_unique<Jobs>(*this, std::move(services))) {
+    jobs_->start();
+}
+
+AppModel::~AppModel() = default;
+
+AppModel::Jobs::Jobs(AppModel& appModel, AppServices appServices)
+    : model(appModel),
+      services(std::move(appServices)),
+      background(services.loop),
+      store(std::make_shared<TranscriptStore>(services.databasePath)),
+      reader(services.databasePath, true),
+      transcriber(services.transcriber ? services.transcriber
+                                       : std::make_shared<WhisperTranscriber>(transcriberSettings())),
+      keychain(services.keyring),
+      loginItem(services.autostart),
+      notifier(services.notifications),
+      settingsStore(std::make_shared<SettingsStore>(SettingsStore::defaultURL(services.databasePath))),
+      isFirstRun(!platform::files::exists(settingsStore->url())),
+      diarization(services.diarization ? services.diarization : makeDiarization(background.cancellation)),
+      keeper(std::make_shared<TranscriptKeeper>(store)) {}
+
+void AppModel::Jobs::start() {
+    state.settings = settingsStore->load();
+    state.microphone = services.microphone;
+    state.screenRecording = services.screenRecording;
+    state.showOnboarding = !state.settings.onboardingDone;
+    transcriber->update(transcriberSettings());
+
+    const auto unfinished = closeUnfinishedMeetings();
+    reloadMeetings();
+    loginItem.configureOnFirstLaunch();
+    model.refreshReadiness();
+    if (!model.needsSetup() && !state.meetings.empty())
+        model.setSelection(SidebarItem{state.meetings.front().id});
+    for (const std::int64_t id : unfinished) writeTranscript(id, false);
+    if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
+    model.refreshPrograms();
+    updateCallMonitor();
+    takeInNames();
+    checkForUpdatesWhenDue();
+}
+
+/// A crash leaves a meeting without an end: it ended with its last utterance.
+std::vector<std::int64_t> AppModel::Jobs::closeUnfinishedMeetings() {
+    std::vector<std::int64_t> closed;
+    if (!services.isOnlyCopy) return closed;
+    constexpr int recent = 5;
+    try {
+        for (const Meeting& meeting : store->meetings(recent)) {
+            if (!meeting.isOngoing()) continue;
+            double seconds = 0;
+            for (const Segment& segment : store->segments(meeting.id))
+                seconds = std::max(seconds, segment.end);
+            store->endMeeting(meeting.id, meeting.startedAt + seconds);
+            closed.push_back(meeting.id);
+        }
+    } catch (const StoreError&) {
+        // The next start tries again.
+    }
+    return closed;
+}
+
+AppModel::Jobs::~Jobs() {
+    // Nobody will hear of it, but what was said is written down.
+    if (state.recording.isRecording())
+        beside(
+            [live = *live, store = store] {
+                live.pipeline->stop();
+                live.pipeline->drain();
+                store->endMeeting(live.id, platform::Date::now());
+            },
+            platform::Cancellation());
+}
+
+const AppState& AppModel::state() const { return jobs_->state; }
+bool AppModel::isBusy() const { return jobs_->background.isBusy(); }
+const platform::Path& AppModel::databasePath() const { return jobs_->services.databasePath; }
+bool AppModel::isFirstRun() const { return jobs_->isFirstRun; }
+
+void AppModel::addObserver(AppObserver& observer) { jobs_->observers.push_back(&observer); }
+void AppModel::removeObserver(AppObserver& observer) { std::erase(jobs_->observers, &observer); }
+
+/// An observer may remove itself and others while it is told.
+void AppModel::Jobs::tell(const std::function<void(AppObserver&)>& call) {
+    for (AppObserver* observer : std::vector(observers))
+        if (std::ranges::find(observers, observer) != observers.end()) call(*observer);
+}
+
+void AppModel::Jobs::changed(Changes changes) {
+    if (!untold)
+        background.mailbox->post([this] {
+            const Changes now = std::exchange(untold, {});
+            tell([now](AppObserver& observer) { observer.changed(now); });
+        });
+    untold |= changes;
+}
+
+void AppModel::setSelection(std::optional<SidebarItem> item) {
+    AppState& state = jobs_->state;
+    if (state.selection != item) {
+        state.selection = item;
+        jobs_->changed(Change::selection);
+    }
+    if (item && item->meeting) jobs_->show(*item->meeting);
+}
+
+void AppModel::setSetupPane(SetupPane pane) {
+    jobs_->state.setupPane = pane;
+    jobs_->changed(Change::selection);
+}
+
+void AppModel::showError(std::string message) {
+    jobs_->state.banner = Banner{platform::uuid(), Banner::Kind::error, message};
+    jobs_->lastError = std::move(message);
+    jobs_->changed(Change::banner);
+}
+
+void AppModel::dismissBanner() {
+    jobs_->state.banner.reset();
+    jobs_->changed(Change::banner);
+}
+
+} // namespace lavena

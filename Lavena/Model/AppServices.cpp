@@ -1,0 +1,54 @@
+#include "Lavena/Model/AppServices.h"
+
+#include "Lavena/Model/DesktopEntry.h"
+#include "Lavena/Model/LoginItem.h"
+#include "LavenaAudio/AudioActivityMonitor.h"
+#include "LavenaAudio/AudioCaptureError.h"
+#include "LavenaAudio/MicrophoneCapture.h"
+#include "LavenaAudio/SystemAudioCapture.h"
+#include "LavenaCore/Assistant/CLILocator.h"
+#include "LavenaCore/Storage/LavenaPaths.h"
+#include "Platform/Audio/Applications.h"
+#include "Platform/Desktop/Autostart.h"
+#include "Platform/Desktop/Keyring.h"
+#include "Platform/Desktop/Notifications.h"
+#include "Platform/Desktop/Opener.h"
+#include "Platform/System/Folders.h"
+
+namespace lavena {
+
+namespace {
+
+/// Nobody is asked here: only trying tells.
+PermissionState tryMicrophone() {
+    MicrophoneCapture microphone;
+    try {
+        microphone.start();
+    } catch (const AudioCaptureError& error) {
+        if (error.kind == AudioCaptureError::Case::microphoneDenied) return PermissionState::denied;
+    }
+    return PermissionState::granted;
+}
+
+} // namespace
+
+AppServices::AppServices(platform::MainLoop& mainLoop)
+    : loop(mainLoop),
+      databasePath(std::filesystem::absolute(LavenaPaths::databasePath())),
+      resources(platform::folders::executable().parent_path().parent_path() / "share/lavena"),
+      transcriptServer(platform::folders::executable().parent_path() / "lavena-mcp"),
+      keyring(std::make_shared<platform::SessionKeyring>()),
+      autostart(std::make_shared<platform::AutostartEntry>(std::string(desktopEntry),
+                                                           std::vector{std::string(LoginItem::argument)})),
+      notifications(std::make_shared<platform::SessionNotifications>("Lavena", std::string(desktopEntry))),
+      opener(std::make_shared<platform::SessionOpener>()),
+      installedApplications(platform::installedApplications),
+      audioActivity(AudioActivityMonitor::snapshot),
+      audioSources([]() -> std::vector<std::shared_ptr<AudioSource>> {
+          return {std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()};
+      }),
+      requestMicrophone(tryMicrophone),
+      findProgram(
+          [](ChatEngine engine) { return CLILocator::find(*executable(engine), CLILocator::shellPath()); }) {}
+
+} // namespace lavena

@@ -1,0 +1,63 @@
+#include "Lavena/Model/Background.h"
+
+namespace lavena {
+
+/// Only the loop's thread closes, so there it may look without the lock.
+std::function<void()> Mailbox::whileOpen(std::function<void()> function) {
+    return [self = shared_from_this(), function = std::move(function)] {
+        if (self->loop_) function();
+    };
+}
+
+void Mailbox::post(std::function<void()> function) {
+    const std::lock_guard lock(mutex_);
+    if (loop_) loop_->post(whileOpen(std::move(function)));
+}
+
+void Mailbox::after(double seconds, std::function<void()> function) {
+    const std::lock_guard lock(mutex_);
+    if (loop_) loop_->after(seconds, whileOpen(std::move(function)));
+}
+
+void Mailbox::close() {
+    const std::lock_guard lock(mutex_);
+    loop_ = nullptr;
+}
+
+void beside(const std::function<void()>& work, const platform::Cancellation& cancellation) {
+    try {
+        platform::Task<>(work, cancellation);
+    } catch (const platform::Error&) {
+        const platform::CancellationScope scope(cancellation);
+        work();
+    }
+}
+
+void SerialQueue::add(std::function<void()> function) {
+    {
+        const std::lock_guard lock(state_->mutex);
+        state_->functions.push_back(std::move(function));
+        if (std::exchange(state_->isRunning, true)) return;
+    }
+    beside([state = state_] { state->run(); }, platform::Cancellation());
+}
+
+void SerialQueue::State::run() {
+    std::unique_lock lock(mutex);
+    while (!functions.empty()) {
+        auto next = std::move(functions.front());
+        functions.pop_front();
+        lock.unlock();
+        next();
+        next = nullptr;
+        lock.lock();
+    }
+    isRunning = false;
+}
+
+Background::~Background() {
+    mailbox->close();
+    cancellation.cancel();
+}
+
+} // namespace lavena

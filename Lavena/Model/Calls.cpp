@@ -1,0 +1,106 @@
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaCore/Calls/ActiveHours.h"
+#include "LavenaCore/Calls/CallApp.h"
+
+#include <algorithm>
+
+namespace lavena {
+
+void AppModel::Jobs::updateCallMonitor() {
+    ++callMonitor; // the one before ends
+    if (state.settings.autoRecord) return lookAtCalls(callMonitor);
+    callDetector = CallDetector(callDetector.startDelay, callDetector.endDelay);
+    state.activeCallApp.reset();
+    changed(Change::recording);
+}
+
+/// Every two seconds, as long as the sound server answers as fast.
+void AppModel::Jobs::lookAtCalls(int monitor) {
+    constexpr double pauseSeconds = 2;
+    if (monitor != callMonitor) return;
+    background.run(services.audioActivity,
+                   [this, monitor, at = services.loop.now()](
+                       const std::shared_future<std::vector<AudioClientActivity>>& activities) {
+                       if (monitor != callMonitor) return;
+                       takeIn(activities.get(), at);
+                       background.mailbox->after(pauseSeconds, [this, monitor] { lookAtCalls(monitor); });
+                   });
+}
+
+void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, platform::Date at) {
+    const LavenaSettings& settings = state.settings;
+    std::set<std::string> known(settings.hiddenApps.begin(), settings.hiddenApps.end());
+    for (const DiscoveredApp& app : settings.discoveredApps) known.insert(app.bundleID);
+    if (const auto found = callDiscovery.update(activities, known); !found.empty())
+        model.update([&](LavenaSettings& changed) {
+            for (const DiscoveredApp& app : found) {
+                changed.discoveredApps.push_back(app);
+                if (changed.autoNewApps) changed.autoApps.push_back(app.bundleID);
+            }
+        });
+
+    const std::set<std::string> enabled(settings.autoApps.begin(), settings.autoApps.end());
+    const auto event = callDetector.update(activities, enabled, at);
+    if (state.activeCallApp != callDetector.activeCall()) {
+        state.activeCallApp = callDetector.activeCall();
+        changed(Change::recording);
+    }
+    using Kind = CallDetector::Event::Kind;
+    if (event && event->kind == Kind::started) isCallHandled = !state.recording.isIdle();
+    if (event && event->kind == Kind::ended) {
+        isCallHandled = false;
+        if (state.autoRecordingApp == event->appId) model.stopMeeting(StopReason::callEnded);
+    }
+    if (!isAutomaticStartDue(at)) return;
+    isCallHandled = true;
+    model.startMeeting(callDetector.activeCall());
+}
+
+/// Asked at every look: a call that began too early for its recording is recorded from when it can be.
+bool AppModel::Jobs::isAutomaticStartDue(platform::Date at) const {
+    return callDetector.activeCall() && !isCallHandled && state.recording.isIdle() &&
+           state.settings.autoRecordAllowed(at) && model.permissionsGranted() &&
+           state.modelStatus.kind == ModelStatus::Case::ready;
+}
+
+// The applications to choose from
+
+void AppModel::Jobs::findCallApps() {
+    using Identifiers = std::set<std::string>;
+    background.run(services.installedApplications, [this](const std::shared_future<Identifiers>& installed) {
+        std::set<std::string> ids;
+        for (const std::string& identifier : installed.get())
+            if (const CallApp* app = CallApp::match(identifier)) ids.insert(app->id);
+        if (std::exchange(installedApps, ids) != ids) changed(Change::settings);
+    });
+}
+
+std::vector<CallAppChoice> AppModel::callAppChoices() const {
+    std::vector<CallAppChoice> choices;
+    for (const CallApp& app : CallApp::all())
+        if (jobs_->installedApps.contains(app.id))
+            choices.push_back({app.id, callAppName(app.id), app.isBrowser, false});
+    for (const DiscoveredApp& app : state().settings.discoveredApps)
+        choices.push_back({app.bundleID, app.name, false, true});
+    return choices;
+}
+
+std::string AppModel::callAppName(std::string_view key) const {
+    if (const CallApp* app = CallApp::app(key)) return app->isBrowser ? L::browser() : app->name;
+    for (const DiscoveredApp& app : state().settings.discoveredApps)
+        if (app.bundleID == key) return app.name;
+    return std::string(key);
+}
+
+void AppModel::hideDiscoveredApp(std::string_view key) {
+    update([key](LavenaSettings& settings) {
+        std::erase_if(settings.discoveredApps,
+                      [key](const DiscoveredApp& app) { return app.bundleID == key; });
+        std::erase(settings.autoApps, key);
+        if (std::ranges::find(settings.hiddenApps, key) == settings.hiddenApps.end())
+            settings.hiddenApps.emplace_back(key);
+    });
+}
+
+} // namespace lavena

@@ -1,0 +1,194 @@
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaCore/Assistant/CLIChat.h"
+#include "LavenaCore/Assistant/LavenaPrompt.h"
+#include "Platform/System/Random.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+
+namespace lavena {
+
+namespace {
+
+using TextReceiver = ClaudeClient::TextReceiver;
+
+std::string trimmed(std::string_view text) {
+    return std::string(platform::text::trimmed(text, platform::text::Space::blanksAndBreaks));
+}
+
+/// What an engine says.
+struct Reply {
+    std::string text;
+    JSONValue::Array content; ///< the same as the session keeps it; nothing if it refused
+    std::optional<std::string> usage;
+};
+using Engine = std::function<Reply(const JSONValue::Array& messages, const TextReceiver& onText)>;
+
+Engine messagesAPI(Keychain keychain, ClaudeClient client) {
+    return [keychain, client](const JSONValue::Array& messages, const TextReceiver& onText) {
+        const std::string key = keychain.apiKey().value_or("");
+        const StreamAccumulator answer = client.send(LavenaPrompt::systemPL, messages, key, onText);
+        const std::string usage = L::usage(answer.inputTokens() + answer.cacheWriteTokens(),
+                                           answer.cacheReadTokens(), answer.outputTokens());
+        return answer.isRefusal() ? Reply{L::refusal(), {}, usage}
+                                  : Reply{answer.text(), answer.echoContent(), usage};
+    };
+}
+
+Engine localProgram(ChatEngine engine, std::function<platform::Path()> find,
+                    std::optional<std::string> model) {
+    return [=](const JSONValue::Array& messages, const TextReceiver& onText) {
+        std::string text = CLIChat::answer(engine, find(), model, LavenaPrompt::systemPL, messages, onText);
+        return Reply{text, {JSONValue::object({{"type", "text"}, {"text", text}})}, {}};
+    };
+}
+
+/// Text that has come from an engine and isn't in the chat yet.
+struct TextOnItsWay {
+    std::mutex mutex;
+    std::string text;
+
+    /// Whether there was none.
+    bool add(std::string_view piece) {
+        const std::lock_guard lock(mutex);
+        text += piece;
+        return !piece.empty() && text.size() == piece.size();
+    }
+    std::string take() {
+        const std::lock_guard lock(mutex);
+        return std::exchange(text, {});
+    }
+};
+
+} // namespace
+
+const ChatState* AppModel::currentChat() const {
+    if (!state().meeting) return nullptr;
+    const auto chat = state().chats.find(state().meeting->id);
+    return chat != state().chats.end() ? &chat->second : nullptr;
+}
+
+bool AppModel::canAsk(std::string_view text) const {
+    const ChatState* chat = currentChat();
+    return state().meeting && !(chat && chat->isAsking) && !trimmed(text).empty();
+}
+
+bool AppModel::ask(std::string_view typed) {
+    const std::string question = trimmed(typed);
+    if (!canAsk(question)) return false;
+    Jobs& jobs = *jobs_;
+    const LavenaSettings& settings = state().settings;
+    const Meeting meeting = *state().meeting;
+    ChatState& chat = jobs.state.chats.try_emplace(meeting.id, meeting.id).first->second;
+    const auto refuse = [&](std::string reason) {
+        chat.items.push_back({platform::uuid(), ChatItem::Role::notice, std::move(reason)});
+        jobs.changed(chat);
+        return false;
+    };
+
+    Engine engine;
+    const ChatEngine chosen = settings.engine();
+    if (const auto program = executable(chosen)) {
+        if (state().cliPaths && !state().cliPaths->contains(std::string(rawValue(chosen))))
+            return refuse(L::engineMissing(*program));
+        engine = localProgram(chosen, jobs.programFinder(chosen), jobs.programModel(chosen));
+    } else {
+        // The keyring itself is asked in the task: it may take its time.
+        if (jobs.isKeyringRead && !state().hasAPIKey) return refuse(L::missingKey());
+        ClaudeClient client = jobs.services.claude;
+        client.config.effort = settings.claudeEffort;
+        engine = messagesAPI(jobs.keychain, client);
+    }
+
+    const std::string answerId = platform::uuid();
+    chat.items.push_back({platform::uuid(), ChatItem::Role::user, question});
+    chat.items.push_back({answerId, ChatItem::Role::assistant, "", false});
+    chat.isAsking = true;
+    jobs.changed(chat);
+    jobs.answers[meeting.id] = jobs.background.run(
+        [=, store = jobs.store, session = chat.session, now = jobs.services.loop.now(),
+         onText = jobs.answerReceiver(meeting.id, answerId)]() mutable {
+            std::vector<Segment> segments;
+            std::optional<Meeting> current;
+            try {
+                segments = store->segments(meeting.id, session.lastSentSegmentId());
+                current = store->meeting(meeting.id);
+            } catch (const StoreError&) {
+                // The question may be about what was sent before.
+            }
+            const Meeting& asked = current ? *current : meeting;
+            // The rules for the engines explain the Polish words, whatever the language of the windows.
+            session.formatter = TranscriptFormatter::polish(store->speakers(meeting.id));
+            const auto messages =
+                session.beginTurn(question, segments, asked.endedAt.value_or(now) - asked.startedAt);
+            session.formatter = TranscriptFormatter::polish(); // speakers take much room
+            Reply reply = engine(messages, onText);
+            session.commit(std::move(reply.content));
+            return Jobs::Answer{std::move(session), std::move(reply.text), std::move(reply.usage)};
+        },
+        [&jobs, id = meeting.id, answerId](const std::shared_future<Jobs::Answer>& answer) {
+            jobs.answered(id, answerId, answer);
+        });
+    return true;
+}
+
+/// For the task: hands text on, at most about twelve times a second.
+ClaudeClient::TextReceiver AppModel::Jobs::answerReceiver(std::int64_t meetingId,
+                                                          const std::string& answerId) {
+    return [=, this, mailbox = background.mailbox,
+            text = std::make_shared<TextOnItsWay>()](std::string_view piece) {
+        if (!text->add(piece)) return;
+        mailbox->after(0.08, [=, this] {
+            ChatItem* line = answerLine(meetingId, answerId);
+            if (!line || line->isFinal) return;
+            line->text += text->take();
+            changed(state.chats.at(meetingId));
+        });
+    };
+}
+
+/// Null when the meeting, or the answer, has gone.
+ChatItem* AppModel::Jobs::answerLine(std::int64_t meetingId, const std::string& answerId) {
+    const auto chat = state.chats.find(meetingId);
+    if (chat == state.chats.end()) return nullptr;
+    const auto line = std::ranges::find(chat->second.items, answerId, &ChatItem::id);
+    return line != chat->second.items.end() ? &*line : nullptr;
+}
+
+void AppModel::Jobs::answered(std::int64_t meetingId, const std::string& answerId,
+                              const std::shared_future<Answer>& result) {
+    ChatItem* line = answerLine(meetingId, answerId);
+    if (!line) return;
+    ChatState& chat = state.chats.at(meetingId);
+    const auto explain = [line](std::string reason) {
+        *line = {platform::uuid(), ChatItem::Role::notice, std::move(reason)}; // text on its way misses it
+    };
+    try {
+        if (answers.extract(meetingId).mapped().isCancelled()) throw platform::CancellationError();
+        const Answer& answer = result.get();
+        chat.session = answer.session;
+        chat.usage = answer.usage;
+        line->text = answer.text;
+        line->isFinal = true;
+    } catch (const platform::CancellationError&) {
+        explain(L::answerStopped());
+    } catch (const std::exception& failure) {
+        explain(L::describe(failure));
+    }
+    chat.isAsking = false;
+    changed(chat);
+}
+
+void AppModel::Jobs::changed(ChatState& chat) {
+    ++chat.version;
+    changed(Change::chat);
+}
+
+void AppModel::cancelAsk() {
+    if (!state().meeting) return;
+    const auto answer = jobs_->answers.find(state().meeting->id);
+    if (answer != jobs_->answers.end()) answer->second.cancel();
+}
+
+} // namespace lavena

@@ -1,0 +1,164 @@
+#pragma once
+
+#include "Lavena/Model/AppModel.h"
+#include "Lavena/Model/Background.h"
+#include "Lavena/Model/Keychain.h"
+#include "Lavena/Model/LoginItem.h"
+#include "Lavena/Model/Notifier.h"
+#include "Lavena/Model/TranscriptKeeper.h"
+#include "LavenaCore/Calls/CallAppDiscovery.h"
+#include "LavenaCore/Calls/CallDetector.h"
+#include "LavenaCore/Settings/SettingsStore.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "LavenaTranscription/WhisperTranscriber.h"
+
+#include <exception>
+#include <functional>
+#include <future>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace lavena {
+
+class MeetingDiarization;
+class TranscriptionPipeline;
+
+/// A meeting that is being recorded, or still being written down.
+struct LiveMeeting {
+    std::int64_t id = 0;
+    std::shared_ptr<TranscriptionPipeline> pipeline = {};
+    std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
+    std::int64_t utterances = 0;                          ///< reported so far
+};
+
+/// The fields of AppModel, and the steps of its operations. They stand in groups, one for each source file.
+///
+/// Nothing here makes the main loop wait: what writes to a disk, asks the desktop or computes for long runs
+/// in `background`, and its result is handled on the loop. By then a meeting may have gone, another one be
+/// shown, a setting have changed.
+struct AppModel::Jobs {
+    Jobs(AppModel& model, AppServices services);
+    ~Jobs();
+
+    AppModel& model;
+    const AppServices services;
+    AppState state;
+    Background background;
+    const std::shared_ptr<TranscriptStore> store; ///< for tasks
+    TranscriptStore reader;                       ///< for the loop: it waits for no writer
+    SerialQueue dataWork;                         ///< on the database and the settings
+
+    // AppModel.cpp
+    std::vector<AppObserver*> observers;
+    Changes untold;
+    std::optional<std::string> lastError;
+    void start();
+    std::vector<std::int64_t> closeUnfinishedMeetings();
+    void changed(Changes changes);
+    void tell(const std::function<void(AppObserver&)>& call);
+
+    // Readiness.cpp
+    const std::shared_ptr<WhisperTranscriber> transcriber;
+    int preparation = 0; ///< number of the last one; what others report doesn't count
+    bool isPreparing = false;
+    WhisperTranscriber::Settings transcriberSettings() const;
+    void findModel();
+    void setModelStatus(int ofPreparation, ModelStatus status);
+
+    const Keychain keychain;
+    SerialQueue keyringWork;
+    bool isKeyringRead = false; ///< `state.hasAPIKey` is known
+    void readKeyring();
+    LoginItem loginItem;
+    const Notifier notifier;
+    void open(std::function<void(platform::Opener&)> request);
+    void requestMicrophone(const std::function<void()>& then = {});
+    void request(const std::function<PermissionState()>& ask, PermissionState& permission,
+                 const std::function<void()>& then = {});
+
+    // Settings.cpp
+    const std::shared_ptr<SettingsStore> settingsStore;
+    const bool isFirstRun;
+
+    // Meetings.cpp
+    void reloadMeetings();
+    void show(std::int64_t id);
+    bool isShown(std::int64_t id) const { return state.meeting && state.meeting->id == id; }
+    void reloadShownMeeting(std::int64_t id);
+    void refreshSpeakers(std::int64_t id);
+    void deleted(std::int64_t id);
+
+    // Recording.cpp
+    std::optional<LiveMeeting> live;
+    void setRecording(RecordingState recording);
+    void createMeeting(const std::optional<std::string>& autoApp);
+    void startSources(const Meeting& meeting, const std::optional<std::string>& autoApp);
+    void startFailed(const std::exception& failure);
+    void started(const std::optional<std::string>& autoApp);
+    void stored(const Segment& segment);
+    void drained(StopReason reason);
+    void ended(StopReason reason);
+
+    // Calls.cpp
+    CallDetector callDetector{3, 10};
+    CallAppDiscovery callDiscovery;
+    bool isCallHandled = false;          ///< the call in progress has had its automatic start
+    int callMonitor = 0;                 ///< number of the last one; the others end
+    std::set<std::string> installedApps; ///< ids of call applications
+    void updateCallMonitor();
+    void lookAtCalls(int monitor);
+    void takeIn(const std::vector<AudioClientActivity>& activities, platform::Date at);
+    bool isAutomaticStartDue(platform::Date at) const;
+    void findCallApps();
+
+    // Speakers.cpp
+    const std::shared_ptr<DiarizationEngine> diarization;
+    void watchSpeakers(std::int64_t id);
+    void identifySpeakers(const LiveMeeting& meeting);
+
+    // Transcripts.cpp
+    const std::shared_ptr<TranscriptKeeper> keeper;
+    SerialQueue fileWork;                        ///< of the keeper
+    std::map<std::int64_t, int> scheduledWrites; ///< numbers of the writes to come, by meeting
+    int lastScheduledWrite = 0;
+    using FileReceiver = std::function<void(const std::optional<platform::Path>&)>;
+    using KeeperResult = std::shared_future<TranscriptKeeper::Result>;
+    void writeTranscript(std::int64_t id, bool force, const FileReceiver& then = {});
+    std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
+                                          const KeeperResult& result);
+    void scheduleTranscript(std::int64_t id);
+    void takeInNames();
+
+    // Chat.cpp
+    /// What a question leaves in its chat.
+    struct Answer {
+        ChatSession session;
+        std::string text;
+        std::optional<std::string> usage;
+    };
+    std::map<std::int64_t, platform::Cancellation> answers; ///< flags of those on their way, by meeting
+    ClaudeClient::TextReceiver answerReceiver(std::int64_t meetingId, const std::string& answerId);
+    ChatItem* answerLine(std::int64_t meetingId, const std::string& answerId);
+    void answered(std::int64_t meetingId, const std::string& answerId,
+                  const std::shared_future<Answer>& result);
+    void changed(ChatState& chat);
+
+    // Programs.cpp
+    platform::Cancellation engineCheck;
+    int engineChecks = 0; ///< number of the last one; the results of others don't count
+    std::function<platform::Path()> programFinder(ChatEngine engine) const;
+    std::optional<std::string> programModel(ChatEngine engine) const;
+    void setEngineCheck(EngineCheck check);
+    std::string serverCommand() const;
+    bool hasOwnDataFolder() const;
+
+    // Updates.cpp
+    void checkForUpdatesWhenDue();
+    void setUpdateState(UpdateState update);
+};
+
+} // namespace lavena

@@ -1,0 +1,122 @@
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Model/StoredTranscript.h"
+#include "Lavena/Texts/L.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+
+namespace lavena {
+
+void AppModel::Jobs::reloadMeetings() {
+    constexpr int listed = 500;
+    try {
+        state.meetings = reader.meetings(listed);
+        state.segmentCounts = reader.segmentCounts();
+    } catch (const StoreError&) {
+        state.meetings.clear();
+        state.segmentCounts.clear();
+    }
+    // Some of its utterances may be stored and not yet reported: each counts once it is.
+    if (live) state.segmentCounts[live->id] = live->utterances;
+    changed(Change::meetings | Change::counts);
+}
+
+/// Nothing happens if it is shown already.
+void AppModel::Jobs::show(std::int64_t id) {
+    if (isShown(id)) return;
+    reloadShownMeeting(id);
+    try {
+        state.segments = StoredTranscript::readSegments(reader, id);
+    } catch (const StoreError&) {
+        state.segments.clear();
+    }
+    state.speakers = reader.speakers(id);
+    changed(Change::speakers);
+    tell([](AppObserver& observer) { observer.segmentsReplaced(); });
+}
+
+void AppModel::Jobs::reloadShownMeeting(std::int64_t id) {
+    try {
+        state.meeting = reader.meeting(id);
+    } catch (const StoreError&) {
+        state.meeting.reset();
+    }
+    changed(Change::meeting);
+}
+
+/// Reads what is known of the speakers anew, if the meeting is shown.
+void AppModel::Jobs::refreshSpeakers(std::int64_t id) {
+    if (!isShown(id)) return;
+    background.run(
+        dataWork, [store = store, id] { return store->speakers(id); },
+        [this, id](const std::shared_future<MeetingSpeakers>& speakers) {
+            if (!isShown(id)) return;
+            state.speakers = speakers.get();
+            changed(Change::speakers);
+        });
+}
+
+std::optional<Meeting> AppModel::recordingMeeting() const {
+    const auto& meetings = state().meetings;
+    const auto found = std::ranges::find_if(
+        meetings, [this](const Meeting& meeting) { return state().recording.concerns(meeting.id); });
+    return found != meetings.end() ? std::optional(*found) : std::nullopt;
+}
+
+void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
+    const std::string trimmed(platform::text::trimmed(title, platform::text::Space::blanksAndBreaks));
+    if (trimmed.empty()) return;
+    Jobs& jobs = *jobs_;
+    const auto folder = state().settings.transcriptFolderURL();
+    // With the files' work, so that no file is written under one name while the meeting gets another.
+    jobs.background.run(
+        jobs.fileWork,
+        [store = jobs.store, keeper = jobs.keeper, folder, id, trimmed] {
+            const auto before = store->meeting(id);
+            store->renameMeeting(id, trimmed);
+            const auto after = store->meeting(id);
+            return before && after ? keeper->rename(*before, *after, folder) : TranscriptKeeper::Result();
+        },
+        [&jobs, id, folder](const std::shared_future<TranscriptKeeper::Result>& result) {
+            jobs.written(id, folder, result);
+            jobs.reloadMeetings();
+            if (jobs.isShown(id)) jobs.reloadShownMeeting(id);
+        });
+}
+
+void AppModel::deleteMeeting(std::int64_t id) {
+    Jobs& jobs = *jobs_;
+    if (state().recording.concerns(id)) return;
+    jobs.background.run(
+        jobs.dataWork, [store = jobs.store, id] { store->deleteMeeting(id); },
+        [this, id](const std::shared_future<void>& result) {
+            try {
+                result.get();
+                jobs_->deleted(id);
+            } catch (const std::exception& failure) {
+                showError(L::describe(failure));
+            }
+        });
+}
+
+void AppModel::Jobs::deleted(std::int64_t id) {
+    const auto position = std::ranges::find(state.meetings, id, &Meeting::id) - state.meetings.begin();
+    const bool wasListed = position < std::ssize(state.meetings);
+    if (const auto answer = answers.extract(id)) answer.mapped().cancel();
+    state.chats.erase(id);
+    scheduledWrites.erase(id);
+    reloadMeetings();
+    changed(Change::chat);
+    if (!isShown(id)) return;
+
+    state.meeting.reset();
+    state.segments.clear();
+    state.speakers = {};
+    changed(Change::meeting | Change::speakers);
+    tell([](AppObserver& observer) { observer.segmentsReplaced(); });
+    if (!wasListed || state.meetings.empty()) return model.setSelection(SidebarItem::setup());
+    const auto next = std::min(position, std::ssize(state.meetings) - 1);
+    model.setSelection(SidebarItem{state.meetings[std::size_t(next)].id});
+}
+
+} // namespace lavena

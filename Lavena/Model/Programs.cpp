@@ -1,0 +1,145 @@
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaCore/Assistant/CLIChat.h"
+#include "LavenaCore/Assistant/CLIRunError.h"
+#include "LavenaCore/Assistant/LavenaPrompt.h"
+#include "Platform/System/Folders.h"
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <fmt/format.h>
+
+namespace lavena {
+
+using platform::Path;
+
+void AppModel::setEngine(ChatEngine engine) {
+    Jobs& jobs = *jobs_;
+    ++jobs.engineChecks; // what the last one finds doesn't count
+    jobs.engineCheck.cancel();
+    jobs.setEngineCheck({});
+    update([engine](LavenaSettings& settings) { settings.chatEngine = rawValue(engine); });
+}
+
+void AppModel::setLocalProgramsAllowed(bool allowed) {
+    update([allowed](LavenaSettings& settings) {
+        settings.allowLocalPrograms = allowed;
+        if (!allowed) settings.chatEngine = rawValue(ChatEngine::api);
+    });
+    if (allowed) refreshPrograms();
+}
+
+bool AppModel::assistantReady() const {
+    const ChatEngine engine = state().settings.engine();
+    if (engine == ChatEngine::api) return state().hasAPIKey;
+    return state().cliPaths && state().cliPaths->contains(std::string(rawValue(engine)));
+}
+
+void AppModel::refreshPrograms() {
+    using Paths = std::map<std::string, std::string>;
+    jobs_->background.run(
+        [find = jobs_->services.findProgram] {
+            Paths paths;
+            for (const ChatEngine engine : allChatEngines)
+                if (executable(engine))
+                    if (const auto file = find(engine)) paths.emplace(rawValue(engine), file->string());
+            return paths;
+        },
+        [jobs = jobs_.get()](const std::shared_future<Paths>& paths) {
+            jobs->state.cliPaths = paths.get();
+            jobs->changed(Change::programs);
+        });
+}
+
+/// For a task: the program as the last search found it, or a search of its own. Throws CLIRunError.
+std::function<Path()> AppModel::Jobs::programFinder(ChatEngine engine) const {
+    std::optional<Path> known;
+    if (state.cliPaths)
+        if (const auto path = state.cliPaths->find(std::string(rawValue(engine)));
+            path != state.cliPaths->end())
+            known = path->second;
+    return [engine, known, find = services.findProgram] {
+        const auto program = known ? known : find(engine);
+        if (!program) throw CLIRunError::notFound(std::string(*executable(engine)));
+        return *program;
+    };
+}
+
+std::optional<std::string> AppModel::Jobs::programModel(ChatEngine engine) const {
+    const auto model = state.settings.cliModels.find(std::string(rawValue(engine)));
+    return model != state.settings.cliModels.end() ? std::optional(model->second) : std::nullopt;
+}
+
+void AppModel::Jobs::setEngineCheck(EngineCheck check) {
+    state.engineCheck = std::move(check);
+    changed(Change::programs);
+}
+
+void AppModel::checkEngine() {
+    Jobs& jobs = *jobs_;
+    const ChatEngine engine = state().settings.engine();
+    if (!executable(engine) || state().engineCheck.kind == EngineCheck::Case::running) return;
+    jobs.setEngineCheck({EngineCheck::Case::running});
+    const int number = ++jobs.engineChecks;
+    const auto message = JSONValue::object({{"role", "user"}, {"content", L::engineCheckPrompt()}});
+    jobs.engineCheck = jobs.background.run(
+        [engine, message, find = jobs.programFinder(engine), model = jobs.programModel(engine)] {
+            return CLIChat::answer(engine, find(), model, LavenaPrompt::systemPL, {message});
+        },
+        [this, &jobs, engine, number](const std::shared_future<std::string>& answer) {
+            EngineCheck check;
+            try {
+                const auto text =
+                    platform::text::trimmed(answer.get(), platform::text::Space::blanksAndBreaks);
+                check = {EngineCheck::Case::ok, std::string(platform::text::prefix(text, 80))};
+                if (!state().cliPaths || !state().cliPaths->contains(std::string(rawValue(engine))))
+                    refreshPrograms();
+            } catch (const std::exception& failure) {
+                check = {EngineCheck::Case::failed, L::describe(failure)};
+            }
+            // The user may have chosen another one meanwhile.
+            if (number == jobs.engineChecks && state().settings.engine() == engine)
+                jobs.setEngineCheck(std::move(check));
+        });
+}
+
+// What registers the transcript server
+
+namespace {
+
+/// For a shell, which would take some characters for its own in plain quotes.
+std::string quoted(const std::string& text) {
+    if (text.find_first_of("\"$`\\!") == text.npos) return '"' + text + '"';
+    return "'" + platform::text::replacing(text, "'", "'\\''") + "'";
+}
+
+} // namespace
+
+/// AI programs start the server without the user's environment, so they must tell it where his data lie if
+/// not in the usual place.
+std::string AppModel::Jobs::serverCommand() const {
+    const std::string program = quoted(services.transcriptServer.string());
+    return hasOwnDataFolder() ? "env LAVENA_DB=" + quoted(services.databasePath.string()) + " " + program
+                              : program;
+}
+
+bool AppModel::Jobs::hasOwnDataFolder() const {
+    return services.databasePath != platform::folders::home() / ".local/share/Lavena/lavena.sqlite";
+}
+
+std::string AppModel::claudeCodeCommand() const {
+    return "claude mcp add --scope user lavena -- " + jobs_->serverCommand();
+}
+std::string AppModel::codexCommand() const { return "codex mcp add lavena -- " + jobs_->serverCommand(); }
+std::string AppModel::geminiCommand() const { return "gemini mcp add lavena " + jobs_->serverCommand(); }
+
+std::string AppModel::mcpJSONConfig() const {
+    const AppServices& services = jobs_->services;
+    JSONValue::Object server{{"command", services.transcriptServer.string()}};
+    if (jobs_->hasOwnDataFolder())
+        server["env"] = JSONValue::object({{"LAVENA_DB", services.databasePath.string()}});
+    return JSONValue::object({{"mcpServers", JSONValue::object({{"lavena", std::move(server)}})}})
+        .serializedString();
+}
+
+} // namespace lavena

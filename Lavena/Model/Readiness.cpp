@@ -1,0 +1,185 @@
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaCore/Settings/ModelLocator.h"
+#include "Platform/Desktop/SingleInstance.h"
+
+#include <algorithm>
+
+namespace lavena {
+
+using Phase = WhisperTranscriber::Phase;
+
+void AppModel::refreshReadiness() {
+    Jobs& jobs = *jobs_;
+    const auto status = jobs.state.modelStatus.kind;
+    if (status == ModelStatus::Case::missing || status == ModelStatus::Case::downloaded) jobs.findModel();
+    jobs.state.loginItem = jobs.loginItem.state();
+    jobs.readKeyring();
+    jobs.findCallApps();
+    jobs.changed(Change::readiness);
+}
+
+bool AppModel::permissionsGranted() const {
+    return state().microphone == PermissionState::granted &&
+           state().screenRecording == PermissionState::granted;
+}
+
+bool AppModel::needsSetup() const {
+    const auto status = state().modelStatus.kind;
+    return !permissionsGranted() || status == ModelStatus::Case::missing ||
+           status == ModelStatus::Case::failed;
+}
+
+std::optional<StartBlocker> AppModel::startBlocker() const {
+    if (!permissionsGranted()) return StartBlocker::permissions;
+    switch (state().modelStatus.kind) {
+    case ModelStatus::Case::missing:
+        return StartBlocker::modelMissing;
+    case ModelStatus::Case::downloading:
+    case ModelStatus::Case::downloaded:
+    case ModelStatus::Case::loading:
+        return StartBlocker::modelPreparing;
+    case ModelStatus::Case::failed:
+        return StartBlocker::modelFailed;
+    case ModelStatus::Case::ready:
+        break;
+    }
+    return std::nullopt;
+}
+
+// What the user allows
+
+void AppModel::requestMicrophone() { jobs_->requestMicrophone(); }
+
+void AppModel::Jobs::requestMicrophone(const std::function<void()>& then) {
+    request(services.requestMicrophone, state.microphone, then);
+}
+
+void AppModel::requestScreenRecording() {
+    jobs_->request(jobs_->services.requestScreenRecording, jobs_->state.screenRecording);
+}
+
+void AppModel::Jobs::request(const std::function<PermissionState()>& ask, PermissionState& permission,
+                             const std::function<void()>& then) {
+    background.run(ask, [this, &permission, then](const std::shared_future<PermissionState>& answer) {
+        permission = answer.get();
+        changed(Change::readiness);
+        if (then) then();
+    });
+}
+
+void AppModel::grantNextPermission() {
+    refreshReadiness();
+    if (state().microphone != PermissionState::granted)
+        requestMicrophone();
+    else if (state().screenRecording != PermissionState::granted)
+        requestScreenRecording();
+}
+
+// The desktop
+
+void AppModel::Jobs::readKeyring() {
+    background.run(
+        keyringWork, [keychain = keychain] { return keychain.hasStoredAPIKey(); },
+        [this](const std::shared_future<bool>& hasKey) {
+            isKeyringRead = true;
+            state.hasAPIKey = hasKey.get();
+            changed(Change::readiness);
+        });
+}
+
+void AppModel::setAPIKey(std::string key, std::function<void(bool)> done) {
+    Jobs& jobs = *jobs_;
+    jobs.background.run(
+        jobs.keyringWork,
+        [keychain = jobs.keychain, key = std::move(key)] { return keychain.setAPIKey(key); },
+        [&jobs, done = std::move(done)](const std::shared_future<bool>& isDone) {
+            jobs.readKeyring();
+            if (done) done(isDone.get());
+        });
+}
+
+void AppModel::setLaunchAtLogin(bool on) {
+    try {
+        jobs_->loginItem.set(on);
+    } catch (const std::exception& failure) {
+        showError(L::loginItemFailed(L::describe(failure)));
+    }
+    jobs_->state.loginItem = jobs_->loginItem.state();
+    jobs_->changed(Change::readiness);
+}
+
+void AppModel::relaunch() {
+    if (platform::relaunch::isPossible())
+        jobs_->services.relaunch();
+    else
+        showError(L::relaunchFailed());
+}
+
+/// What the desktop is asked to open or show.
+void AppModel::Jobs::open(std::function<void(platform::Opener&)> request) {
+    background.run([opener = services.opener, request = std::move(request)] { request(*opener); },
+                   [this](const std::shared_future<void>& result) {
+                       try {
+                           result.get();
+                       } catch (const std::exception& failure) {
+                           model.showError(L::describe(failure));
+                       }
+                   });
+}
+
+// The speech model
+
+WhisperTranscriber::Settings AppModel::Jobs::transcriberSettings() const {
+    WhisperTranscriber::Settings settings(state.settings, ModelLocator::downloadBase(services.databasePath));
+    settings.bundledBase = services.resources;
+    return settings;
+}
+
+void AppModel::Jobs::findModel() {
+    const bool isThere = WhisperTranscriber::isDownloaded(transcriberSettings());
+    state.modelStatus = {isThere ? ModelStatus::Case::downloaded : ModelStatus::Case::missing};
+    changed(Change::readiness);
+}
+
+void AppModel::prepareModel() {
+    Jobs& jobs = *jobs_;
+    if (std::exchange(jobs.isPreparing, true)) return;
+    const int number = ++jobs.preparation;
+    if (state().modelStatus.kind == ModelStatus::Case::failed)
+        jobs.setModelStatus(number, {ModelStatus::Case::missing});
+
+    const auto onPhase = [&jobs, number, mailbox = jobs.background.mailbox](Phase phase) {
+        mailbox->post([&jobs, number, phase] {
+            const double fraction = std::clamp(phase.fraction, 0.0, 1.0);
+            switch (phase.kind) {
+            case Phase::Kind::downloading:
+                return jobs.setModelStatus(number, {ModelStatus::Case::downloading, fraction});
+            case Phase::Kind::loading:
+                return jobs.setModelStatus(number, {ModelStatus::Case::loading});
+            case Phase::Kind::ready:
+                return jobs.setModelStatus(number, {ModelStatus::Case::ready});
+            }
+        });
+    };
+    jobs.background.run(
+        [transcriber = jobs.transcriber, onPhase] { transcriber->prepare(onPhase); },
+        [&jobs, number](const std::shared_future<void>& result) {
+            if (number == jobs.preparation) jobs.isPreparing = false;
+            try {
+                result.get();
+                jobs.setModelStatus(number, {ModelStatus::Case::ready});
+            } catch (const std::exception& failure) {
+                jobs.setModelStatus(number, {ModelStatus::Case::failed, 0, L::describe(failure)});
+            }
+        });
+}
+
+/// The user may have chosen another model since that preparation began.
+void AppModel::Jobs::setModelStatus(int ofPreparation, ModelStatus status) {
+    if (ofPreparation != preparation || state.modelStatus == status) return;
+    state.modelStatus = std::move(status);
+    changed(Change::readiness);
+}
+
+} // namespace lavena

@@ -1,0 +1,192 @@
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaAudio/AudioCaptureError.h"
+#include "LavenaAudio/AudioSource.h"
+#include "LavenaSpeakers/MeetingDiarization.h"
+#include "LavenaSpeakers/SpeakerDiarizer.h"
+#include "LavenaTranscription/TranscriptionPipeline.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace lavena {
+
+namespace {
+
+std::string sentence(StartBlocker blocker) {
+    switch (blocker) {
+    case StartBlocker::permissions:
+        return L::blockedPermissions();
+    case StartBlocker::modelMissing:
+        return L::blockedModelMissing();
+    case StartBlocker::modelPreparing:
+        return L::blockedModelPreparing();
+    case StartBlocker::modelFailed:
+        break;
+    }
+    return L::blockedModelFailed();
+}
+
+} // namespace
+
+void AppModel::startMeeting(std::optional<std::string> autoApp) {
+    Jobs& jobs = *jobs_;
+    if (!state().recording.isIdle()) return;
+    if (jobs.callDetector.activeCall()) jobs.isCallHandled = true;
+    jobs.setRecording({RecordingState::Case::starting});
+    refreshReadiness();
+    if (state().microphone == PermissionState::notDetermined)
+        jobs.requestMicrophone([&jobs, autoApp] { jobs.createMeeting(autoApp); });
+    else
+        jobs.createMeeting(autoApp);
+}
+
+void AppModel::Jobs::setRecording(RecordingState recording) {
+    state.recording = recording;
+    changed(Change::recording);
+}
+
+void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
+    if (const auto blocker = model.startBlocker()) {
+        setRecording({});
+        model.showError(sentence(*blocker));
+        model.setSetupPane(SetupPane::general);
+        return model.setSelection(SidebarItem::setup());
+    }
+    // Now, not once the sources run: what they find wrong by then must stay to be read.
+    model.dismissBanner();
+    const platform::Date now = services.loop.now();
+    const std::string title = autoApp ? L::callTitle(model.callAppName(*autoApp), now) : L::meetingTitle(now);
+    background.run(
+        dataWork, [store = store, title, now] { return store->createMeeting(title, now); },
+        [this, autoApp](const std::shared_future<Meeting>& meeting) {
+            try {
+                startSources(meeting.get(), autoApp);
+            } catch (const std::exception& failure) {
+                startFailed(failure);
+            }
+        });
+}
+
+void AppModel::Jobs::startSources(const Meeting& meeting, const std::optional<std::string>& autoApp) {
+    live = LiveMeeting{meeting.id};
+    if (state.settings.identifySpeakers && SpeakerDiarizer::isSupported())
+        live->diarization = std::make_shared<MeetingDiarization>(diarization, store, meeting.id);
+    const auto pipeline = std::make_shared<TranscriptionPipeline>(
+        store, meeting.id, meeting.startedAt, transcriber,
+        HallucinationFilter(HallucinationFilter::defaultPhrases()), state.settings.echoSuppression,
+        live->diarization ? live->diarization->audio : nullptr);
+    live->pipeline = pipeline;
+    state.backlog = state.echoSuppressed = 0;
+
+    const auto mailbox = background.mailbox;
+    pipeline->onSegment = [this, mailbox](const Segment& segment) {
+        mailbox->post([this, segment] { stored(segment); });
+    };
+    const auto counter = [this, mailbox](std::int64_t AppState::*field) {
+        return [this, mailbox, field](std::int64_t count) {
+            mailbox->post([this, field, count] {
+                state.*field = count;
+                changed(Change::recording);
+            });
+        };
+    };
+    pipeline->onBacklogChange = counter(&AppState::backlog);
+    pipeline->onEchoSuppressed = counter(&AppState::echoSuppressed);
+    pipeline->onError = [this, mailbox](const std::exception_ptr& failure) {
+        mailbox->post([this, failure] { model.showError(L::describe(failure)); });
+    };
+    pipeline->onSourceError = [this, mailbox](Speaker speaker, const std::exception_ptr& failure) {
+        mailbox->post([this, speaker, failure] {
+            model.showError(speaker == Speaker::others ? L::systemAudioStopped() : L::describe(failure));
+        });
+    };
+
+    background.run([pipeline, sources = services.audioSources] { pipeline->start(sources()); },
+                   [this, autoApp](const std::shared_future<void>& result) {
+                       try {
+                           result.get();
+                           started(autoApp);
+                       } catch (const std::exception& failure) {
+                           startFailed(failure);
+                       }
+                   });
+}
+
+/// Nothing of the meeting remains.
+void AppModel::Jobs::startFailed(const std::exception& failure) {
+    const auto* capture = dynamic_cast<const AudioCaptureError*>(&failure);
+    if (capture && capture->kind == AudioCaptureError::Case::microphoneDenied) {
+        state.microphone = PermissionState::denied;
+        changed(Change::readiness);
+    }
+    if (const auto unheard = std::exchange(live, std::nullopt))
+        background.run(
+            dataWork, [store = store, id = unheard->id] { store->deleteMeeting(id); },
+            // A row that stays is closed at the next start.
+            [this](const std::shared_future<void>&) { reloadMeetings(); });
+    setRecording({});
+    model.showError(L::describe(failure));
+}
+
+void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
+    setRecording({RecordingState::Case::recording, live->id});
+    state.autoRecordingApp = autoApp;
+    watchSpeakers(live->id);
+    reloadMeetings();
+    model.setSelection(SidebarItem{live->id});
+    if (!autoApp) return;
+    notifier.post(L::autoStartedTitle(model.callAppName(*autoApp)), L::autoStartedBody());
+    if (callDetector.activeCall() != autoApp) model.stopMeeting(StopReason::callEnded);
+}
+
+void AppModel::Jobs::stored(const Segment& segment) {
+    scheduleTranscript(segment.meetingId);
+    ++state.segmentCounts[segment.meetingId];
+    changed(Change::counts);
+    if (live && live->id == segment.meetingId) ++live->utterances;
+    if (!isShown(segment.meetingId)) return;
+    const auto order = [](const Segment& a, const Segment& b) {
+        return std::tie(a.start, a.id) < std::tie(b.start, b.id);
+    };
+    auto& segments = state.segments;
+    const auto place = std::ranges::lower_bound(segments, segment, order);
+    // It may have been read with the meeting before it was reported.
+    if (place != segments.end() && place->id == segment.id) return;
+    const auto index = std::size_t(place - segments.begin());
+    segments.insert(place, segment);
+    tell([index](AppObserver& observer) { observer.segmentInserted(index); });
+}
+
+void AppModel::stopMeeting(StopReason reason) {
+    Jobs& jobs = *jobs_;
+    if (!state().recording.isRecording()) return;
+    jobs.setRecording({RecordingState::Case::stopping, jobs.live->id});
+    jobs.background.run(
+        [pipeline = jobs.live->pipeline] {
+            pipeline->stop();
+            pipeline->drain();
+        },
+        [&jobs, reason](const std::shared_future<void>&) { jobs.drained(reason); });
+}
+
+void AppModel::Jobs::drained(StopReason reason) {
+    background.run(
+        dataWork, [store = store, id = live->id, now = services.loop.now()] { store->endMeeting(id, now); },
+        // A meeting that stays without an end is closed at the next start.
+        [this, reason](const std::shared_future<void>&) { ended(reason); });
+}
+
+void AppModel::Jobs::ended(StopReason reason) {
+    const LiveMeeting meeting = *std::exchange(live, std::nullopt);
+    writeTranscript(meeting.id, false);
+    identifySpeakers(meeting);
+    if (const auto app = std::exchange(state.autoRecordingApp, std::nullopt);
+        app && reason == StopReason::callEnded)
+        notifier.post(L::autoEndedTitle(model.callAppName(*app)), L::autoEndedBody());
+    setRecording({});
+    reloadMeetings();
+    if (isShown(meeting.id)) reloadShownMeeting(meeting.id);
+}
+
+} // namespace lavena

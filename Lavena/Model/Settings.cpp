@@ -1,0 +1,45 @@
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Texts/L.h"
+
+namespace lavena {
+
+void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
+    Jobs& jobs = *jobs_;
+    LavenaSettings settings = state().settings;
+    change(settings);
+    if (settings == state().settings) return;
+    std::swap(jobs.state.settings, settings);
+    const LavenaSettings &now = state().settings, &before = settings;
+    jobs.changed(Change::settings);
+
+    jobs.background.run(
+        jobs.dataWork, [store = jobs.settingsStore, now] { store->save(now); },
+        [this](const std::shared_future<void>& result) {
+            try {
+                result.get();
+            } catch (const std::exception& failure) {
+                showError(L::settingsFailed(failure.what()));
+            }
+        });
+    jobs.transcriber->update(jobs.transcriberSettings());
+    if (now.autoRecord != before.autoRecord) jobs.updateCallMonitor();
+    if (now.speechModel != before.speechModel) {
+        ++jobs.preparation; // the one that runs goes on for nobody
+        jobs.isPreparing = false;
+        jobs.findModel();
+    }
+}
+
+void AppModel::finishOnboarding(bool autoRecord, std::string language, bool checkUpdates) {
+    update([&](LavenaSettings& settings) {
+        settings.autoRecord = autoRecord;
+        settings.language = std::move(language);
+        settings.checkUpdatesAutomatically = checkUpdates;
+        settings.onboardingDone = true;
+    });
+    jobs_->state.showOnboarding = false;
+    jobs_->changed(Change::onboarding);
+    if (checkUpdates) checkForUpdates(false);
+}
+
+} // namespace lavena

@@ -1,0 +1,40 @@
+#include "Lavena/Model/Jobs.h"
+#include "LavenaSpeakers/MeetingDiarization.h"
+
+namespace lavena {
+
+/// While the meeting is being recorded, asks every 15 seconds whether enough was said for a new pass.
+void AppModel::Jobs::watchSpeakers(std::int64_t id) {
+    background.mailbox->after(15, [this, id] {
+        if (!state.recording.isRecording() || live->id != id || !live->diarization) return;
+        background.run([diarization = live->diarization] { return diarization->livePassIfDue(); },
+                       [this, id](const std::shared_future<bool>& hasNewTurns) {
+                           if (hasNewTurns.get()) {
+                               refreshSpeakers(id);
+                               scheduleTranscript(id);
+                           }
+                           watchSpeakers(id);
+                       });
+    });
+}
+
+/// The last pass, over the whole meeting.
+void AppModel::Jobs::identifySpeakers(const LiveMeeting& meeting) {
+    if (!meeting.diarization) return;
+    state.identifyingSpeakers.insert(meeting.id);
+    changed(Change::identifying);
+    background.run([diarization = meeting.diarization] { return diarization->finish(); },
+                   [this, id = meeting.id](const std::shared_future<bool>& hasNewTurns) {
+                       state.identifyingSpeakers.erase(id);
+                       changed(Change::identifying);
+                       try {
+                           if (!hasNewTurns.get()) return;
+                       } catch (const std::exception&) {
+                           return; // logged; the speakers stay as the last live pass found them
+                       }
+                       refreshSpeakers(id);
+                       writeTranscript(id, false);
+                   });
+}
+
+} // namespace lavena

@@ -1,0 +1,32 @@
+#include "Lavena/Model/StoredTranscript.h"
+
+#include "Lavena/Texts/L.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace lavena {
+
+std::vector<Segment> StoredTranscript::readSegments(TranscriptStore& store, std::int64_t meetingId) {
+    std::vector<Segment> segments = store.segments(meetingId);
+    std::ranges::stable_sort(segments, {}, &Segment::start); // they come by id
+    return segments;
+}
+
+std::optional<StoredTranscript> StoredTranscript::read(TranscriptStore& store, std::int64_t meetingId) {
+    auto meeting = store.meeting(meetingId);
+    if (!meeting) return std::nullopt;
+    auto segments = readSegments(store, meetingId);
+    auto speakers = store.readSpeakers(meetingId);
+    return StoredTranscript{std::move(*meeting), std::move(segments),
+                            L::isPolish() ? TranscriptFormatter::polish(std::move(speakers))
+                                          : TranscriptFormatter::english(std::move(speakers))};
+}
+
+std::string StoredTranscript::markdown() const {
+    using Labels = TranscriptFormatter::ExportLabels;
+    return formatter.markdown(meeting, segments, L::isPolish() ? Labels::polish() : Labels::english());
+}
+
+} // namespace lavena

@@ -1,0 +1,207 @@
+#include "Lavena/Model/TranscriptKeeper.h"
+
+#include "Lavena/Model/StoredTranscript.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "LavenaCore/Transcripts/TranscriptFiles.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+
+namespace lavena {
+
+namespace files = platform::files;
+using platform::Path;
+using platform::text::Space;
+
+namespace {
+
+using Names = std::map<int, std::string>;
+
+/// So many of the newest meetings with speakers are watched.
+constexpr int watchedMeetings = 30;
+
+std::size_t hashOfTranscript(std::string_view file) {
+    return std::hash<std::string>()(SpeakerSection::transcriptPart(file));
+}
+
+std::string withoutSpace(std::string_view text) {
+    return platform::text::joined(platform::text::splitAtSpace(text, Space::property), "");
+}
+
+/// Reads the transcript of a file that this program, or an earlier one, has written at some time. What it
+/// holds depends on what was known then: the speakers may have been others, and their turns too.
+class EarlierTranscript {
+public:
+    EarlierTranscript(const StoredTranscript& now, const Names& names) : now_(now), names_(names) {}
+
+    /// Whether nobody has changed anything since: the file holds every utterance, or, when the recording
+    /// hadn't ended, some of them in their order.
+    bool isUntouched(std::string_view file) const {
+        const std::string part = SpeakerSection::transcriptPart(file);
+        using Labels = TranscriptFormatter::ExportLabels;
+        for (const Labels& labels : {Labels::polish(), Labels::english()}) {
+            Meeting meeting = now_.meeting;
+            if (meeting.endedAt && holds(part, heading(meeting, labels), true)) return true;
+            meeting.endedAt.reset();
+            if (holds(part, heading(meeting, labels), false)) return true;
+        }
+        return false;
+    }
+
+private:
+    static std::string heading(const Meeting& meeting, const TranscriptFormatter::ExportLabels& labels) {
+        return SpeakerSection::transcriptPart(TranscriptFormatter::polish().markdown(meeting, {}, labels));
+    }
+
+    bool holds(std::string_view part, const std::string& heading, bool all) const {
+        if (!part.starts_with(heading)) return false;
+        const auto text = spoken(part.substr(heading.size()));
+        if (!text) return false;
+        std::set<std::size_t> ends{0}; // of what the utterances so far may have left in the file
+        for (const Segment& segment : now_.segments) {
+            const std::string utterance = withoutSpace(segment.text);
+            std::set<std::size_t> next;
+            if (!all) next = ends;
+            for (const std::size_t end : ends)
+                if (text->compare(end, utterance.size(), utterance) == 0) next.insert(end + utterance.size());
+            ends = std::move(next);
+        }
+        return ends.contains(text->size());
+    }
+
+    /// All that was said, without white space. Nothing if a line begins with what no program puts there.
+    std::optional<std::string> spoken(std::string_view lines) const {
+        std::string text;
+        for (const std::string_view line : platform::text::lines(lines)) {
+            std::string_view words = line;
+            if (const auto time = line.find("] "); line.starts_with("- [") && time != line.npos) {
+                const std::size_t label = labelSize(line.substr(time + 2));
+                if (label == 0) return std::nullopt;
+                words.remove_prefix(time + 2 + label);
+            }
+            text += withoutSpace(words);
+        }
+        return text;
+    }
+
+    /// Of the speaker and the colon; 0 for a speaker that nobody knows.
+    std::size_t labelSize(std::string_view line) const {
+        std::size_t size = 0;
+        const auto consider = [&](const std::string& label) {
+            if (line.starts_with(label + ": ")) size = std::max(size, label.size() + 2);
+        };
+        for (const auto& [_, name] : names_) consider(name);
+        for (const auto& formatter : {TranscriptFormatter::polish(), TranscriptFormatter::english()}) {
+            for (const auto& [_, label] : formatter.labels) consider(label);
+            const std::string numbered = formatter.section.speaker + " ";
+            if (!line.starts_with(numbered)) continue;
+            const std::size_t end = line.find_first_not_of("0123456789", numbered.size());
+            consider(std::string(line.substr(0, end)));
+        }
+        return size;
+    }
+
+    const StoredTranscript& now_;
+    const Names& names_;
+};
+
+} // namespace
+
+std::optional<TranscriptKeeper::Stamp> TranscriptKeeper::stamp(const Path& file) {
+    const auto info = files::info(file);
+    if (!info) return std::nullopt;
+    return Stamp(info->modified.secondsSince1970, info->size, info->inode);
+}
+
+bool TranscriptKeeper::isAsWritten(const Path& file) const {
+    const auto written = written_.find(file);
+    return written != written_.end() && written->second.stamp == stamp(file);
+}
+
+/// Stores the names in the file. Tells whether the file may be written: nobody else has.
+bool TranscriptKeeper::takeIn(StoredTranscript& transcript, const Path& file, Result& result) {
+    if (isAsWritten(file)) return true;
+    const auto text = files::readIfPresent(file);
+    if (!text) return true;
+    Names& names = transcript.formatter.speakers.names;
+    const Names before = names;
+    if (store_->setSpeakerNames(transcript.meeting.id, SpeakerSection::names(*text))) {
+        result.hadNewNames = true;
+        names = store_->speakerNames(transcript.meeting.id);
+    }
+    const auto written = written_.find(file);
+    if (written != written_.end()) return written->second.transcript == hashOfTranscript(*text);
+    return EarlierTranscript(transcript, before).isUntouched(*text);
+}
+
+void TranscriptKeeper::put(const std::string& text, const Meeting& meeting, const Path& folder) {
+    const Path file = folder / TranscriptFiles::fileName(meeting);
+    if (files::readIfPresent(file) != text) TranscriptFiles::write(text, meeting, folder);
+    if (const auto now = stamp(file)) written_.insert_or_assign(file, Written{*now, hashOfTranscript(text)});
+}
+
+TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const Path& folder) {
+    auto transcript = StoredTranscript::read(*store_, meetingId);
+    if (!transcript || transcript->segments.empty()) return {};
+    Result result{folder / TranscriptFiles::fileName(transcript->meeting)};
+    while (true) {
+        const auto found = stamp(*result.file);
+        if (!takeIn(*transcript, *result.file, result)) return result;
+        const std::string text = transcript->markdown();
+        if (stamp(*result.file) != found) continue; // somebody saved it in this moment
+        put(text, transcript->meeting, folder);
+        return result;
+    }
+}
+
+TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& from, const Meeting& to,
+                                                  const Path& folder) {
+    const Path before = folder / TranscriptFiles::fileName(from);
+    const Path after = folder / TranscriptFiles::fileName(to);
+    auto transcript = StoredTranscript::read(*store_, to.id);
+    if (!transcript || !files::exists(before)) return {};
+    Result result{after};
+    transcript->meeting = from;
+    const bool isOurs = takeIn(*transcript, before, result);
+    TranscriptFiles::rename(from, to, folder);
+    // Where another file has the name already, each stays as it is.
+    if (!isOurs || (before != after && files::exists(before))) return result;
+    transcript->meeting = to;
+    put(transcript->markdown(), to, folder);
+    return result;
+}
+
+std::vector<std::int64_t> TranscriptKeeper::meetingsWithNewNames(const std::vector<Meeting>& meetings,
+                                                                 const Path& folder) {
+    const std::set<std::int64_t> identified = store_->diarizedMeetingIds();
+    std::vector<std::int64_t> found;
+    int watched = 0;
+    for (const Meeting& meeting : meetings) {
+        if (!identified.contains(meeting.id)) continue;
+        if (++watched > watchedMeetings) break;
+        const Path file = folder / TranscriptFiles::fileName(meeting);
+        const auto now = stamp(file);
+        const auto last = examined_.find(file);
+        if (!now || (last != examined_.end() && last->second == *now) || isAsWritten(file)) continue;
+        examined_.insert_or_assign(file, *now);
+        try {
+            const Names stored = store_->speakerNames(meeting.id);
+            for (const auto& [speaker, name] : SpeakerSection::names(files::read(file))) {
+                const auto known = stored.find(speaker);
+                if (name == (known != stored.end() ? std::optional(known->second) : std::nullopt)) continue;
+                found.push_back(meeting.id);
+                break;
+            }
+        } catch (const platform::FileError&) {
+            // Its next change brings it back here.
+        }
+    }
+    return found;
+}
+
+} // namespace lavena

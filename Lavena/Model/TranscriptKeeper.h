@@ -1,0 +1,64 @@
+#pragma once
+
+#include "LavenaCore/Records/Meeting.h"
+#include "Platform/System/Path.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+namespace lavena {
+
+class TranscriptStore;
+struct StoredTranscript;
+
+/// Keeps the meetings' transcript files up to date, and takes in the speakers' names that people type into
+/// them. A file whose transcript somebody has changed is his own from then on: it is read, never written. One
+/// thread at a time; all of it may take as long as a slow disk does.
+class TranscriptKeeper {
+public:
+    explicit TranscriptKeeper(std::shared_ptr<TranscriptStore> store) : store_(std::move(store)) {}
+
+    struct Result {
+        std::optional<platform::Path> file; ///< nothing for a meeting without utterances
+        bool hadNewNames = false;           ///< they are stored now
+    };
+    /// Takes in the names and brings the file up to date. Throws platform::FileError and StoreError; the file
+    /// is then as it was.
+    Result write(std::int64_t meetingId, const platform::Path& folder);
+
+    /// Gives the file of a meeting that got another title its new name and heading, if there is a file.
+    /// Throws as `write` does.
+    Result rename(const Meeting& from, const Meeting& to, const platform::Path& folder);
+
+    /// Which of the meetings have names in their files that aren't stored. Reads only what has changed since
+    /// the last call; a file that can't be read has none. Throws StoreError.
+    std::vector<std::int64_t> meetingsWithNewNames(const std::vector<Meeting>& meetings,
+                                                   const platform::Path& folder);
+
+private:
+    /// What the system says of a file: modified when, size, number. Every save changes it.
+    using Stamp = std::tuple<double, std::uint64_t, std::uint64_t>;
+    static std::optional<Stamp> stamp(const platform::Path& file);
+    bool isAsWritten(const platform::Path& file) const;
+
+    bool takeIn(StoredTranscript& transcript, const platform::Path& file, Result& result);
+    void put(const std::string& text, const Meeting& meeting, const platform::Path& folder);
+
+    struct Written {
+        Stamp stamp;
+        std::size_t transcript; ///< hash of the part above the speakers' names
+    };
+
+    const std::shared_ptr<TranscriptStore> store_;
+    std::map<platform::Path, Written> written_; ///< files as this object left them
+    std::map<platform::Path, Stamp> examined_;  ///< files already searched for names
+};
+
+} // namespace lavena

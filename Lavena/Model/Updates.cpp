@@ -1,0 +1,115 @@
+#include "Lavena/Model/Jobs.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaCore/Support/WebPages.h"
+#include "Platform/Desktop/Opener.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Host.h"
+
+#include <fmt/format.h>
+
+namespace lavena {
+
+/// Four times a day; the settings say how often that leads to a check.
+void AppModel::Jobs::checkForUpdatesWhenDue() {
+    if (state.settings.onboardingDone && state.settings.updateCheckDue(services.loop.now()))
+        model.checkForUpdates(false);
+    background.mailbox->after(6 * 3600, [this] { checkForUpdatesWhenDue(); });
+}
+
+void AppModel::checkForUpdates(bool manual) {
+    using Case = UpdateState::Case;
+    using Result = UpdateCheckResult;
+    Jobs& jobs = *jobs_;
+    if (state().updateState.kind == Case::checking) return;
+    jobs.setUpdateState({Case::checking});
+    jobs.background.run(
+        [transport = jobs.services.updateTransport] {
+            return UpdateChecker(UpdateChecker::defaultFeed(), transport).check(LAVENA_VERSION);
+        },
+        [this, &jobs, manual](const std::shared_future<Result>& answer) {
+            Result result;
+            try {
+                result = answer.get();
+            } catch (const std::exception&) {
+                // By itself it tries again at the next look.
+                return jobs.setUpdateState({manual ? Case::failed : Case::idle});
+            }
+            update([&](LavenaSettings& settings) { settings.lastUpdateCheck = jobs.services.loop.now(); });
+            if (result.kind == Result::Case::upToDate) return jobs.setUpdateState({Case::upToDate});
+            // The system version that an entry may ask for is another system's.
+            jobs.setUpdateState({Case::available, result.info});
+            if (!manual)
+                jobs.notifier.post(L::updateAvailableTitle(result.info.version), L::updateAvailableBody());
+        });
+}
+
+void AppModel::Jobs::setUpdateState(UpdateState update) {
+    state.updateState = std::move(update);
+    changed(Change::update);
+}
+
+// What support wants to know
+
+namespace {
+
+std::string describe(const ModelStatus& status) {
+    switch (status.kind) {
+    case ModelStatus::Case::missing:
+        return "missing";
+    case ModelStatus::Case::downloading:
+        return fmt::format("downloading {}%", int(status.fraction * 100));
+    case ModelStatus::Case::downloaded:
+        return "downloaded";
+    case ModelStatus::Case::loading:
+        return "loading";
+    case ModelStatus::Case::ready:
+        return "ready";
+    case ModelStatus::Case::failed:
+        break;
+    }
+    return "failed";
+}
+
+std::string describe(PermissionState permission) {
+    switch (permission) {
+    case PermissionState::granted:
+        return "granted";
+    case PermissionState::denied:
+        return "denied";
+    case PermissionState::notDetermined:
+        break;
+    }
+    return "not asked";
+}
+
+} // namespace
+
+DiagnosticsInfo AppModel::diagnostics() const {
+    const LavenaSettings& settings = state().settings;
+    const std::string machine = platform::host::machineModel();
+    return {
+        .appVersion = LAVENA_VERSION,
+        .build = "dev",
+        .macOS = platform::host::systemName(),
+        .hardware = machine.empty() ? "unknown" : machine,
+        .speechModel = settings.speechModel,
+        .modelStatus = describe(state().modelStatus),
+        .language = settings.language,
+        .microphone = describe(state().microphone),
+        .systemAudio = describe(state().screenRecording),
+        .autoRecord = settings.autoRecord,
+        .autoAppsCount = int(settings.autoApps.size()),
+        .identifySpeakers = settings.identifySpeakers,
+        .chatEngine = std::string(rawValue(settings.engine())),
+        .hasAPIKey = state().hasAPIKey,
+        .lastError = jobs_->lastError,
+    };
+}
+
+void AppModel::openThirdPartyNotices() {
+    jobs_->open([notices = jobs_->services.resources / "ThirdPartyNotices.txt"](platform::Opener& opener) {
+        platform::files::exists(notices) ? opener.open(notices) : opener.openLink(WebPages::product());
+    });
+}
+
+} // namespace lavena

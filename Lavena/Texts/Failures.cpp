@@ -7,6 +7,7 @@
 #include "LavenaCore/Assistant/ClaudeError.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Desktop/DesktopError.h"
 #include "Platform/Net/Http.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
@@ -173,6 +174,20 @@ std::string sentence(const platform::AudioError& error) {
     }
 }
 
+std::string sentence(const platform::DesktopError& error) {
+    switch (error.kind) {
+    case platform::DesktopError::Case::notInstalled:
+        return Text{"Lavena działa z folderu, w którym nie jest zainstalowana. Najpierw ją zainstaluj.",
+                    "Lavena runs from a folder in which it is not installed. Install it first."}();
+    case platform::DesktopError::Case::unavailable:
+        return filled({"Ten system nie udostępnia tej funkcji: {}", "This system does not offer that: {}"},
+                      error.what());
+    case platform::DesktopError::Case::refused:
+        break;
+    }
+    return filled({"System odmówił: {}", "The system refused: {}"}, error.what());
+}
+
 std::string sentence(const StoreError& error) {
     return error.kind == StoreError::Case::open
                ? databaseFailedTitle() + "."
@@ -193,6 +208,7 @@ std::string describe(const std::exception& error) {
     if (const auto* known = dynamic_cast<const HttpError*>(&error)) return sentence(known->kind);
     if (const auto* known = dynamic_cast<const platform::FileError*>(&error)) return sentence(*known);
     if (const auto* known = dynamic_cast<const platform::AudioError*>(&error)) return sentence(*known);
+    if (const auto* known = dynamic_cast<const platform::DesktopError*>(&error)) return sentence(*known);
     if (const auto* known = dynamic_cast<const StoreError*>(&error)) return sentence(*known);
     if (dynamic_cast<const platform::CancellationError*>(&error)) return cancelled();
     if (const auto* known = dynamic_cast<const tensyl::HubClientError*>(&error))

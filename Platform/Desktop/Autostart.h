@@ -19,24 +19,25 @@ public:
     virtual void set(bool on) = 0;
 };
 
-/// An entry in the desktop's autostart folder, which the desktop's own settings can switch off, too. Any
-/// thread.
+/// An entry in the user's autostart folder, which the desktop's own settings can switch off, too. Any thread.
 class AutostartEntry : public Autostart {
 public:
-    /// `desktopEntry` is the name of the program's menu entry, without its ending. `arguments` tell the
+    /// `desktopEntry` is the name of the program's menu entry, without its ending. The arguments tell the
     /// program that nobody started it by hand.
-    AutostartEntry(std::string desktopEntry, std::vector<std::string> arguments);
+    AutostartEntry(Path program, std::string desktopEntry, std::vector<std::string> arguments);
 
-    /// The running program lies in a "bin" folder with its menu entry in the "share" beside it.
+    /// The program lies in a "bin" folder with its menu entry in the "share" beside it.
     bool isInstalled() const override;
     bool isOn() const override;
     void set(bool on) override;
 
 private:
+    Path menuEntry() const;
     Path file() const;
 
-    std::string desktopEntry_;
-    std::vector<std::string> arguments_;
+    const Path program_;
+    const std::string fileName_;
+    const std::vector<std::string> arguments_;
 };
 
 } // namespace platform

@@ -30,7 +30,7 @@ class SessionNotifications : public Notifications {
 public:
     /// `application` is the name for people, `desktopEntry` that of its menu entry, which has the icon.
     SessionNotifications(std::string application, std::string desktopEntry);
-    /// No handler runs afterwards. What was posted is still sent if the service answers.
+    /// No handler runs afterwards. What was posted is still sent, unless the service takes over a second.
     ~SessionNotifications() override;
 
     void post(Notification notification) override;
@@ -38,7 +38,7 @@ public:
 
 private:
     struct State;
-    std::shared_ptr<State> state_;
+    std::unique_ptr<State> state_;
 };
 
 } // namespace platform

@@ -8,7 +8,8 @@
 namespace platform {
 
 /// Hands files and links to the programs that the user has chosen for them. Calls may wait some seconds for
-/// the session: make them in a task. Any thread. Everything throws DesktopError.
+/// the session: make them in a task. Any thread. Everything throws DesktopError,
+/// and FileError for what does not exist.
 class Opener {
 public:
     virtual ~Opener() = default;

@@ -1,5 +1,6 @@
 #include "Platform/Process/ChildProcess.h"
 
+#include "Platform/System/Descriptor.h"
 #include "Platform/System/Environment.h"
 #include "Platform/Tasks/Task.h"
 
@@ -17,25 +18,6 @@
 
 namespace platform {
 namespace {
-
-class Descriptor {
-public:
-    Descriptor() = default;
-    explicit Descriptor(int number) : number_(number) {}
-    Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
-    Descriptor& operator=(Descriptor&& other) noexcept {
-        std::swap(number_, other.number_);
-        return *this;
-    }
-    ~Descriptor() {
-        if (number_ >= 0) ::close(number_);
-    }
-    int get() const { return number_; }
-    void close() { Descriptor(std::move(*this)); }
-
-private:
-    int number_ = -1;
-};
 
 [[noreturn]] void failToStart(const Path& program, int number) {
     throw LaunchError(fmt::format("Can't start {}: {}", program.native(), strerrordesc_np(number)), number);

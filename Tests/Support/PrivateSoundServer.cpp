@@ -1,16 +1,14 @@
 #include "Tests/Support/PrivateSoundServer.h"
 
-#include "Platform/Process/ChildProcess.h"
-#include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/Server.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
 #include <fcntl.h>
-#include <functional>
 #include <mutex>
 #include <stdexcept>
 #include <thread>
@@ -23,29 +21,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using platform::ChildProcess;
 using platform::Path;
-
-/// Starts a program that ends with this process, however that ends.
-std::unique_ptr<ChildProcess> start(std::vector<std::string> command, const Path& home) {
-    command.insert(command.begin(), {"--pdeathsig", "KILL", "--"});
-    auto environment = platform::environment::all();
-    for (const auto* folder : {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME"}) environment[folder] = home;
-    const auto nothing = platform::ChildOptions::Pipe::none;
-    return std::make_unique<ChildProcess>(platform::ChildOptions{.program = "/usr/bin/setpriv",
-                                                                 .arguments = std::move(command),
-                                                                 .environment = std::move(environment),
-                                                                 .input = nothing,
-                                                                 .output = nothing,
-                                                                 .errors = nothing});
-}
-
-void waitUntil(const std::string& event, const std::function<bool()>& hasHappened) {
-    const auto deadline = Clock::now() + std::chrono::seconds(30);
-    while (!hasHappened()) {
-        if (Clock::now() > deadline)
-            throw std::runtime_error("Private sound server: waited in vain for " + event);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-}
 
 } // namespace
 
@@ -61,13 +36,13 @@ struct PrivateSoundServer::State {
 
 PrivateSoundServer::PrivateSoundServer() : state_(std::make_unique<State>()) {
     // Plain modules and no pid file: this much starts for root as well, and any number of times at once.
-    state_->process =
-        start({"pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
-               "--log-level=error", "-L",
-               "module-native-protocol-unix auth-anonymous=1 socket=" + (state_->folder / "socket").string(),
-               "-L", "module-null-sink sink_name=output norewinds=1"},
-              state_->folder.path());
-    waitUntil("its start", [&] {
+    state_->process = startServer(
+        {"pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
+         "--log-level=error", "-L",
+         "module-native-protocol-unix auth-anonymous=1 socket=" + (state_->folder / "socket").string(), "-L",
+         "module-null-sink sink_name=output norewinds=1"},
+        state_->folder.path());
+    waitUntil("the private sound server", [&] {
         return control({"list", "short", "sinks"}).find("output") != std::string::npos;
     });
 }
@@ -94,7 +69,7 @@ PrivateSoundServer::startProgram(const std::string& name, std::vector<std::strin
     platform::files::createFolder(program.parent_path());
     platform::files::copy("/usr/bin/pacat", program);
     arguments.insert(arguments.begin(), {program, "--raw", "--format=float32le", "--channels=1"});
-    auto process = start(std::move(arguments), state_->folder.path());
+    auto process = startServer(std::move(arguments), state_->folder.path());
     const auto mark = "application.process.id = \"" + std::to_string(process->id()) + '"';
     waitUntil("the first sound of " + name, [&] {
         return (control({"list", "sink-inputs"}) + control({"list", "source-outputs"})).find(mark) !=

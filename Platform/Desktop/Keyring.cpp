@@ -1,0 +1,169 @@
+#include "Platform/Desktop/Keyring.h"
+
+#include "Platform/Desktop/SessionBus.h"
+
+#include <libsecret/secret.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace platform {
+
+namespace {
+
+using desktop::Failure;
+using desktop::Object;
+
+/// How long the user may take over a question of the keyring's.
+constexpr double userSeconds = 120;
+
+/// The type that secrets have which people store by hand, with secret-tool for example; theirs count too.
+const SecretSchema schema{
+    "org.freedesktop.Secret.Generic",
+    SECRET_SCHEMA_DONT_MATCH_NAME,
+    {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}},
+    0,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr};
+
+using Attributes = std::unique_ptr<GHashTable, desktop::Release<g_hash_table_unref>>;
+using Value = std::unique_ptr<SecretValue, desktop::Release<secret_value_unref>>;
+
+[[noreturn]] void fail(const Failure& failure) {
+    const GError* error = failure.get();
+    const bool isMissing = !error || error->domain == G_DBUS_ERROR || error->domain == G_IO_ERROR;
+    throw DesktopError(isMissing ? DesktopError::Case::unavailable : DesktopError::Case::refused,
+                       "Keyring: " + failure.message());
+}
+
+/// One visit to the keyring. Its connection and its state end with it, so a keyring that was started anew is
+/// no stranger to the next.
+class Visit {
+public:
+    explicit Visit(const Keyring::Name& name)
+        : name_(name),
+          connection_(conversation_.sharedConnection()),
+          attributes_(secret_attributes_build(&schema, "service", name.service.c_str(), "account",
+                                              name.account.c_str(), nullptr)) {
+        const auto result = conversation_.wait(desktop::serviceSeconds, [](auto... arguments) {
+            secret_service_open(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, arguments...);
+        });
+        Failure failure;
+        service_.reset(secret_service_open_finish(result.get(), failure.out()));
+        if (!service_) fail(failure);
+    }
+
+    std::vector<Object<SecretItem>> search() {
+        const auto result = conversation_.wait(desktop::serviceSeconds, [&](auto... arguments) {
+            secret_service_search(service_.get(), &schema, attributes_.get(), SECRET_SEARCH_ALL,
+                                  arguments...);
+        });
+        Failure failure;
+        GList* list = secret_service_search_finish(service_.get(), result.get(), failure.out());
+        std::vector<Object<SecretItem>> items;
+        for (GList* entry = list; entry; entry = entry->next) items.emplace_back(SECRET_ITEM(entry->data));
+        g_list_free(list);
+        if (failure) fail(failure);
+        return items;
+    }
+
+    /// Asks the user if need be.
+    void unlock(const std::vector<Object<SecretItem>>& items) {
+        GList* locked = nullptr;
+        for (const auto& item : items)
+            if (secret_item_get_locked(item.get())) locked = g_list_prepend(locked, item.get());
+        if (!locked) return;
+        const std::unique_ptr<GList, desktop::Release<g_list_free>> owner(locked);
+        const auto result = conversation_.wait(userSeconds, [&](auto... arguments) {
+            secret_service_unlock(service_.get(), locked, arguments...);
+        });
+        Failure failure;
+        const int unlocked =
+            secret_service_unlock_finish(service_.get(), result.get(), nullptr, failure.out());
+        if (failure) fail(failure);
+        if (unlocked == 0) throw DesktopError(DesktopError::Case::refused, "Keyring: it stays locked");
+    }
+
+    std::string read(SecretItem* item) {
+        const auto result = conversation_.wait(
+            desktop::serviceSeconds, [&](auto... arguments) { secret_item_load_secret(item, arguments...); });
+        Failure failure;
+        if (!secret_item_load_secret_finish(item, result.get(), failure.out())) fail(failure);
+        const Value value(secret_item_get_secret(item));
+        if (!value) throw DesktopError(DesktopError::Case::refused, "Keyring: no secret was given");
+        gsize length = 0;
+        const char* text = secret_value_get(value.get(), &length);
+        return {text, length};
+    }
+
+    void remove(SecretItem* item) {
+        const auto result = conversation_.wait(
+            userSeconds, [&](auto... arguments) { secret_item_delete(item, arguments...); });
+        Failure failure;
+        if (!secret_item_delete_finish(item, result.get(), failure.out())) fail(failure);
+    }
+
+    void store(std::string_view secret) {
+        const Value value(secret_value_new(secret.data(), gssize(secret.size()), "text/plain"));
+        const auto result = conversation_.wait(storeSeconds(), [&](auto... arguments) {
+            secret_service_store(service_.get(), &schema, attributes_.get(), SECRET_COLLECTION_DEFAULT,
+                                 name_.service.c_str(), value.get(), arguments...);
+        });
+        Failure failure;
+        if (!secret_service_store_finish(service_.get(), result.get(), failure.out())) fail(failure);
+    }
+
+private:
+    /// The user is asked when the place for new secrets is locked or still to be made.
+    double storeSeconds() {
+        const auto result = conversation_.wait(desktop::serviceSeconds, [&](auto... arguments) {
+            secret_collection_for_alias(service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE,
+                                        arguments...);
+        });
+        Failure failure;
+        const Object<SecretCollection> place(secret_collection_for_alias_finish(result.get(), failure.out()));
+        if (failure) fail(failure);
+        return place && !secret_collection_get_locked(place.get()) ? desktop::serviceSeconds : userSeconds;
+    }
+
+    const Keyring::Name& name_;
+    desktop::Conversation conversation_;
+    Object<GDBusConnection> connection_;
+    Attributes attributes_;
+    Object<SecretService> service_;
+};
+
+} // namespace
+
+std::optional<std::string> SessionKeyring::read(const Name& name) {
+    Visit visit(name);
+    auto items = visit.search();
+    if (items.empty()) return std::nullopt;
+    // Several keyrings may hold one; the last that was stored counts.
+    std::swap(items.front(), *std::max_element(items.begin(), items.end(), [](const auto& a, const auto& b) {
+                  return secret_item_get_modified(a.get()) < secret_item_get_modified(b.get());
+              }));
+    items.resize(1);
+    visit.unlock(items);
+    return visit.read(items.front().get());
+}
+
+bool SessionKeyring::has(const Name& name) { return !Visit(name).search().empty(); }
+
+void SessionKeyring::store(const Name& name, std::string_view secret) { Visit(name).store(secret); }
+
+void SessionKeyring::remove(const Name& name) {
+    Visit visit(name);
+    const auto items = visit.search();
+    visit.unlock(items);
+    for (const auto& item : items) visit.remove(item.get());
+    if (!visit.search().empty())
+        throw DesktopError(DesktopError::Case::refused, "Keyring: the secret could not be removed");
+}
+
+} // namespace platform

@@ -1,0 +1,194 @@
+#include "Platform/Desktop/Notifications.h"
+
+#include "Platform/Desktop/SessionBus.h"
+
+#include <algorithm>
+#include <chrono>
+#include <future>
+#include <map>
+#include <mutex>
+#include <string_view>
+#include <thread>
+#include <utility>
+
+namespace platform {
+
+namespace {
+
+using desktop::Failure;
+using desktop::Object;
+using desktop::Variant;
+
+constexpr const char* service = "org.freedesktop.Notifications";
+constexpr const char* path = "/org/freedesktop/Notifications";
+
+std::string withoutMarkup(std::string_view text) {
+    std::string escaped;
+    for (const char byte : text) {
+        if (byte == '&')
+            escaped += "&amp;";
+        else if (byte == '<')
+            escaped += "&lt;";
+        else if (byte == '>')
+            escaped += "&gt;";
+        else
+            escaped += byte;
+    }
+    return escaped;
+}
+
+} // namespace
+
+/// A thread with a connection of its own, which hears the clicks. All fields below the handler are its alone.
+struct SessionNotifications::State {
+    State(std::string name, std::string entry)
+        : application(std::move(name)),
+          desktopEntry(std::move(entry)),
+          context(g_main_context_new()),
+          cancellable(g_cancellable_new()),
+          thread([this] { run(); }) {}
+
+    ~State() {
+        invoke([this] { isEnding = true; });
+        if (ended.get_future().wait_for(std::chrono::seconds(1)) == std::future_status::timeout)
+            g_cancellable_cancel(cancellable.get());
+        thread.join();
+        g_main_context_unref(context);
+    }
+
+    /// Runs the function on the thread, after those before it.
+    void invoke(std::function<void()> function) {
+        GSource* source = g_idle_source_new();
+        g_source_set_priority(source, G_PRIORITY_DEFAULT);
+        g_source_set_callback(
+            source,
+            [](gpointer data) -> gboolean {
+                (*static_cast<std::function<void()>*>(data))();
+                return G_SOURCE_REMOVE;
+            },
+            new std::function<void()>(std::move(function)),
+            [](gpointer data) { delete static_cast<std::function<void()>*>(data); });
+        g_source_attach(source, context);
+        g_source_unref(source);
+    }
+
+    void run() {
+        g_main_context_push_thread_default(context);
+        while (!isEnding) g_main_context_iteration(context, TRUE);
+        connection.reset();
+        while (g_main_context_iteration(context, FALSE)) {
+        }
+        g_main_context_pop_thread_default(context);
+        ended.set_value();
+    }
+
+    bool connect() {
+        if (connection && !g_dbus_connection_is_closed(connection.get())) return true;
+        const std::string address = desktop::busAddress();
+        if (address.empty()) return false;
+        targets.clear();
+        connection.reset(g_dbus_connection_new_for_address_sync(
+            address.c_str(),
+            GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                 G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
+            nullptr, cancellable.get(), nullptr));
+        if (!connection) return false;
+        g_dbus_connection_signal_subscribe(
+            connection.get(), service, service, nullptr, path, nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
+            [](GDBusConnection*, const char*, const char*, const char*, const char* signal, GVariant* values,
+               gpointer data) { static_cast<State*>(data)->hear(signal, values); },
+            this, nullptr);
+        return true;
+    }
+
+    Variant call(const char* method, GVariant* arguments, const char* reply) {
+        return Variant(g_dbus_connection_call_sync(
+            connection.get(), service, path, service, method, arguments, G_VARIANT_TYPE(reply),
+            G_DBUS_CALL_FLAGS_NONE, int(desktop::serviceSeconds * 1000), cancellable.get(), nullptr));
+    }
+
+    void show(const Notification& notification) {
+        // A notification that can't be shown is no failure of what it tells of.
+        if (!connect()) return;
+        const Variant answer = call("GetCapabilities", nullptr, "(as)");
+        if (!answer) return;
+        const Variant list(g_variant_get_child_value(answer.get(), 0));
+        const std::unique_ptr<const char*, desktop::Release<g_free>> names(
+            g_variant_get_strv(list.get(), nullptr));
+        const bool readsMarkup = g_strv_contains(names.get(), "body-markup");
+
+        GVariantBuilder actions, hints;
+        g_variant_builder_init(&actions, G_VARIANT_TYPE("as"));
+        g_variant_builder_add(&actions, "s", "default"); // a click on the notification itself
+        g_variant_builder_add(&actions, "s", application.c_str());
+        g_variant_builder_init(&hints, G_VARIANT_TYPE("a{sv}"));
+        g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string(desktopEntry.c_str()));
+        const std::string body = readsMarkup ? withoutMarkup(notification.body) : notification.body;
+        const Variant shown =
+            call("Notify",
+                 g_variant_new("(susssasa{sv}i)", application.c_str(), guint32(0), desktopEntry.c_str(),
+                               notification.title.c_str(), body.c_str(), &actions, &hints, gint32(-1)),
+                 "(u)");
+        if (!shown) return;
+        guint32 id = 0;
+        g_variant_get(shown.get(), "(u)", &id);
+        targets[id] = notification.target;
+    }
+
+    void hear(std::string_view signal, GVariant* values) {
+        if (!g_variant_is_of_type(values, G_VARIANT_TYPE("(us)"))) {
+            if (signal != "NotificationClosed" || !g_variant_is_of_type(values, G_VARIANT_TYPE("(uu)")))
+                return;
+            guint32 id = 0, reason = 0;
+            g_variant_get(values, "(uu)", &id, &reason);
+            targets.erase(id);
+            return;
+        }
+        guint32 id = 0;
+        const char* text = nullptr;
+        g_variant_get(values, "(u&s)", &id, &text);
+        const auto target = targets.find(id);
+        if (target == targets.end()) return; // another program's
+        if (signal == "ActivationToken") {
+            activationToken = text;
+        } else if (signal == "ActionInvoked") {
+            ClickHandler clicked;
+            {
+                std::lock_guard lock(mutex);
+                clicked = handler;
+            }
+            const std::string token = std::exchange(activationToken, "");
+            if (clicked) clicked(target->second, token);
+        }
+    }
+
+    const std::string application, desktopEntry;
+    GMainContext* const context;
+    const Object<GCancellable> cancellable;
+    std::promise<void> ended;
+    std::mutex mutex;
+    ClickHandler handler;
+
+    Object<GDBusConnection> connection;
+    std::map<guint32, std::string> targets; ///< by the service's number of the notification
+    std::string activationToken;
+    bool isEnding = false;
+    std::thread thread; ///< last: it uses all of the above
+};
+
+SessionNotifications::SessionNotifications(std::string application, std::string desktopEntry)
+    : state_(std::make_unique<State>(std::move(application), std::move(desktopEntry))) {}
+
+SessionNotifications::~SessionNotifications() = default;
+
+void SessionNotifications::post(Notification notification) {
+    state_->invoke(
+        [state = state_.get(), notification = std::move(notification)] { state->show(notification); });
+}
+
+void SessionNotifications::setClickHandler(ClickHandler handler) {
+    std::lock_guard lock(state_->mutex);
+    state_->handler = std::move(handler);
+}
+
+} // namespace platform

@@ -1,0 +1,85 @@
+#include "Platform/Desktop/SessionBus.h"
+
+#include "Platform/Desktop/DesktopError.h"
+#include "Platform/System/Date.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
+
+namespace platform::desktop {
+
+std::string busAddress() {
+    if (auto address = environment::get("DBUS_SESSION_BUS_ADDRESS"); address && !address->empty())
+        return *address;
+    const auto folder = environment::get("XDG_RUNTIME_DIR");
+    if (!folder || folder->empty()) return "";
+    const Path socket = Path(*folder) / "bus";
+    return files::exists(socket) ? "unix:path=" + socket.string() : "";
+}
+
+Conversation::Conversation() : context_(g_main_context_new()) {
+    g_main_context_push_thread_default(context_);
+}
+
+Conversation::~Conversation() {
+    // What ended is let go by a last turn.
+    while (g_main_context_iteration(context_, FALSE)) {
+    }
+    g_main_context_pop_thread_default(context_);
+    g_main_context_unref(context_);
+}
+
+Object<GAsyncResult> Conversation::wait(double limitSeconds, const Start& start) {
+    checkCancellation();
+    const CancellationHandler wake([this] { g_main_context_wakeup(context_); });
+    const Object<GCancellable> cancellable(g_cancellable_new());
+
+    // An operation that ends neither by itself nor by being cancelled is left behind with this.
+    using Answer = std::shared_ptr<Object<GAsyncResult>>;
+    const Answer answer = std::make_shared<Object<GAsyncResult>>();
+    start(
+        cancellable.get(),
+        [](GObject*, GAsyncResult* result, gpointer data) {
+            const std::unique_ptr<Answer> receiver(static_cast<Answer*>(data));
+            (*receiver)->reset(G_ASYNC_RESULT(g_object_ref(result)));
+        },
+        new Answer(answer));
+
+    const auto runUntil = [&](double end, bool heedsCancellation) {
+        while (!*answer && !(heedsCancellation && isCancelled())) {
+            const double left = end - clocks::steadySeconds();
+            if (left <= 0) return;
+            GSource* alarm = g_timeout_source_new(guint(left * 1000) + 1);
+            g_source_set_callback(
+                alarm, [](gpointer) -> gboolean { return G_SOURCE_REMOVE; }, nullptr, nullptr);
+            g_source_attach(alarm, context_);
+            g_main_context_iteration(context_, TRUE);
+            g_source_destroy(alarm);
+            g_source_unref(alarm);
+        }
+    };
+    runUntil(clocks::steadySeconds() + limitSeconds, true);
+    if (!*answer) {
+        // On this thread, for the operation's last words are heard on the one that cancels.
+        g_cancellable_cancel(cancellable.get());
+        runUntil(clocks::steadySeconds() + 1, false);
+        checkCancellation();
+        throw DesktopError(DesktopError::Case::unavailable, "The session's service doesn't answer.");
+    }
+    return std::move(*answer);
+}
+
+Object<GDBusConnection> Conversation::sharedConnection() {
+    if (busAddress().empty()) throw DesktopError(DesktopError::Case::unavailable, "There is no session bus.");
+    const auto result =
+        wait(serviceSeconds, [](auto... arguments) { g_bus_get(G_BUS_TYPE_SESSION, arguments...); });
+    Failure failure;
+    Object<GDBusConnection> connection(g_bus_get_finish(result.get(), failure.out()));
+    if (!connection)
+        throw DesktopError(DesktopError::Case::unavailable,
+                           "The session bus can't be reached: " + failure.message());
+    g_dbus_connection_set_exit_on_close(connection.get(), FALSE);
+    return connection;
+}
+
+} // namespace platform::desktop

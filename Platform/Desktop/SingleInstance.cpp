@@ -1,0 +1,210 @@
+#include "Platform/Desktop/SingleInstance.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+
+#include <fmt/format.h>
+
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <fcntl.h>
+#include <linux/close_range.h>
+#include <mutex>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <thread>
+#include <unistd.h>
+#include <utility>
+
+namespace platform {
+
+namespace {
+
+constexpr int answerSeconds = 3;
+constexpr double endingSeconds = 60;
+constexpr std::size_t longestToken = 4096;
+
+/// For this user alone, and gone with his session.
+Path runtimeFolder(std::string_view name) {
+    if (const auto folder = environment::get("XDG_RUNTIME_DIR");
+        folder && folder->starts_with('/') && files::isFolder(*folder))
+        return *folder;
+    // Everybody may write beside it: it must be ours, and no link to what is.
+    const Path folder = folders::temporary() / fmt::format("{}-{}", name, getuid());
+    files::createFolder(folder);
+    struct stat status {};
+    if (lstat(folder.c_str(), &status) != 0) throw FileError("use", folder, errno);
+    if (!S_ISDIR(status.st_mode) || status.st_uid != getuid() || (status.st_mode & 077) != 0)
+        throw FileError("use", folder, EACCES);
+    return folder;
+}
+
+Descriptor newSocket() {
+    Descriptor result(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (result.get() < 0) throw FileError("open", "socket", errno);
+    return result;
+}
+
+void limitWaiting(const Descriptor& connection, int seconds) {
+    const timeval limit{seconds, 0};
+    setsockopt(connection.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    setsockopt(connection.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+}
+
+} // namespace
+
+void SingleInstance::ShowRequest::shown() { send(connection_.get(), "!", 1, MSG_NOSIGNAL | MSG_DONTWAIT); }
+
+struct SingleInstance::State {
+    explicit State(std::string_view name)
+        : path(runtimeFolder(name) / fmt::format("{}.socket", name)),
+          folder(open(path.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
+        if (folder.get() < 0) throw FileError("open", path.parent_path(), errno);
+        // The folder may have a longer name than an address can hold.
+        const auto text = fmt::format("/proc/self/fd/{}/{}", folder.get(), path.filename().string());
+        if (text.size() >= sizeof address.sun_path) throw FileError("use", path, ENAMETOOLONG);
+        text.copy(address.sun_path, text.size());
+    }
+
+    /// Nothing when nobody listens: the holder of the place is just coming or going.
+    std::optional<Other> ask(std::string_view activationToken) const {
+        const Descriptor connection = newSocket();
+        limitWaiting(connection, answerSeconds);
+        if (connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+            return std::nullopt;
+        ucred peer{};
+        socklen_t size = sizeof peer;
+        getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
+        send(connection.get(), activationToken.data(), activationToken.size(), MSG_NOSIGNAL);
+        shutdown(connection.get(), SHUT_WR);
+        char answer;
+        const auto received = recv(connection.get(), &answer, 1, 0);
+        const bool isSilent = received < 0 && (errno == EAGAIN || errno == EINTR);
+        if (received != 1 && !isSilent) return std::nullopt;
+        std::error_code unknown;
+        return Other{peer.pid, std::filesystem::read_symlink(fmt::format("/proc/{}/exe", peer.pid), unknown)};
+    }
+
+    void listen() {
+        listener = newSocket();
+        unlink(path.c_str()); // left by one who was killed
+        if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+            ::listen(listener.get(), SOMAXCONN) != 0)
+            throw FileError("listen at", path, errno);
+        ending = Descriptor(eventfd(0, EFD_CLOEXEC));
+        thread = std::thread([this] { answer(); });
+    }
+
+    void answer() {
+        pollfd events[] = {{ending.get(), POLLIN, 0}, {listener.get(), POLLIN, 0}};
+        while (true) {
+            if (poll(events, 2, -1) < 0) continue;
+            if (events[0].revents) return;
+            Descriptor connection(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+            if (connection.get() < 0) {
+                // Out of descriptors, perhaps: this may take a moment.
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                continue;
+            }
+            limitWaiting(connection, 1);
+            std::string token;
+            char buffer[512];
+            ssize_t count;
+            while ((count = recv(connection.get(), buffer, sizeof buffer, 0)) > 0 &&
+                   token.size() < longestToken)
+                token.append(buffer, std::size_t(count));
+            if (count != 0) continue;
+            auto request = std::make_shared<ShowRequest>(std::move(connection), std::move(token));
+            ShowHandler show;
+            {
+                std::lock_guard lock(mutex);
+                show = handler;
+                if (!show) early.push_back(request);
+            }
+            if (show) show(std::move(request));
+        }
+    }
+
+    void stop() {
+        if (!thread.joinable()) return;
+        eventfd_write(ending.get(), 1);
+        thread.join();
+        listener.close();
+        early.clear();
+    }
+
+    const Path path;
+    const Descriptor folder;
+    sockaddr_un address{AF_UNIX, {}};
+    std::optional<Other> other;
+    std::optional<FileLock> lock;
+
+    Descriptor listener, ending;
+    std::thread thread;
+    std::mutex mutex;
+    ShowHandler handler;
+    std::vector<std::shared_ptr<ShowRequest>> early; ///< until there is a handler
+};
+
+SingleInstance::SingleInstance(std::string_view name, std::string_view activationToken)
+    : state_(std::make_unique<State>(name)) {
+    struct HandedOver {};
+    const Path file = Path(state_->path).replace_extension("lock");
+    const double end = clocks::steadySeconds() + endingSeconds;
+    try {
+        state_->lock.emplace(file, [&] {
+            state_->other = state_->ask(activationToken);
+            if (!state_->other && clocks::steadySeconds() > end) state_->other = Other{};
+            if (state_->other) throw HandedOver();
+        });
+    } catch (const HandedOver&) {
+        return;
+    }
+    // Whoever clears folders of old files leaves those with this mark.
+    chmod(file.c_str(), S_ISVTX | S_IRUSR | S_IWUSR);
+    state_->listen();
+}
+
+SingleInstance::~SingleInstance() { stopAnswering(); }
+
+const std::optional<SingleInstance::Other>& SingleInstance::other() const { return state_->other; }
+
+void SingleInstance::setShowHandler(ShowHandler handler) {
+    std::vector<std::shared_ptr<ShowRequest>> early;
+    {
+        std::lock_guard lock(state_->mutex);
+        state_->handler = handler;
+        early.swap(state_->early);
+    }
+    for (auto& request : early) handler(std::move(request));
+}
+
+void SingleInstance::stopAnswering() { state_->stop(); }
+
+namespace relaunch {
+
+bool isPossible() { return files::isExecutable(folders::executable()); }
+
+void now(const std::vector<std::string>& arguments) {
+    const std::string program = folders::executable().string();
+    std::vector<char*> list{const_cast<char*>(program.c_str())};
+    for (const auto& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
+    list.push_back(nullptr);
+
+    // The new program begins as every other: with no signal held back and no file but the first three.
+    sigset_t none;
+    sigemptyset(&none);
+    pthread_sigmask(SIG_SETMASK, &none, nullptr);
+    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    execv(program.c_str(), list.data());
+}
+
+} // namespace relaunch
+
+} // namespace platform

@@ -1,0 +1,91 @@
+#include "Platform/Desktop/Autostart.h"
+
+#include "Platform/Desktop/SessionBus.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "Tests/Support/Environment.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+namespace files = platform::files;
+
+namespace {
+
+class AutostartTest : public testing::Test {
+protected:
+    /// A program with its menu entry, as the install rules leave them.
+    platform::Path install(const std::string& prefix) {
+        const platform::Path program = folder_ / prefix / "bin/lavena";
+        files::createFolder(program.parent_path());
+        files::write(program, "#!/bin/sh\n");
+        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+        files::createFolder(folder_ / prefix / "share/applications");
+        files::write(
+            folder_ / prefix / "share/applications/local.lavena.Lavena.desktop",
+            "[Desktop Entry]\nType=Application\nName=Lavena\nName[pl]=Lavena po polsku\nExec=lavena %U\n"
+            "Icon=lavena\nDBusActivatable=true\n");
+        return program;
+    }
+    static platform::AutostartEntry entryOf(const platform::Path& program) {
+        return {program, "local.lavena.Lavena", {"--at-login", "100%"}};
+    }
+
+    platform::TemporaryFolder folder_;
+    test::ScopedEnvironment configuration_{"XDG_CONFIG_HOME", (folder_ / "config").string()};
+    const platform::Path file_ = folder_ / "config/autostart/local.lavena.Lavena.desktop";
+};
+
+TEST_F(AutostartTest, StartsTheProgramWithItsArguments) {
+    const auto program = install("my \"$HOME\" `x` \\ 5%");
+    auto entry = entryOf(program);
+    EXPECT_FALSE(entry.isOn());
+    entry.set(true);
+    EXPECT_TRUE(entry.isOn());
+
+    const std::unique_ptr<GKeyFile, platform::desktop::Release<g_key_file_unref>> file(g_key_file_new());
+    ASSERT_TRUE(g_key_file_load_from_file(file.get(), file_.c_str(), G_KEY_FILE_KEEP_TRANSLATIONS, nullptr));
+    const auto value = [&](const char* key) -> std::string {
+        const platform::desktop::Text text(g_key_file_get_string(file.get(), "Desktop Entry", key, nullptr));
+        return text ? text.get() : "";
+    };
+    char** arguments = nullptr;
+    ASSERT_TRUE(g_shell_parse_argv(value("Exec").c_str(), nullptr, &arguments, nullptr));
+    const std::unique_ptr<char*, platform::desktop::Release<g_strfreev>> owner(arguments);
+    const auto literal = [](const std::string& text) { return platform::text::replacing(text, "%", "%%"); };
+    EXPECT_EQ(arguments[0], literal(program));
+    EXPECT_STREQ(arguments[1], "--at-login");
+    EXPECT_STREQ(arguments[2], "100%%");
+    EXPECT_EQ(value("Name[pl]"), "Lavena po polsku");
+    EXPECT_EQ(value("DBusActivatable"), "");
+
+    entry.set(false);
+    EXPECT_FALSE(entry.isOn());
+    entry.set(false);
+}
+
+TEST_F(AutostartTest, TheDesktopsOwnSettingsCount) {
+    const auto program = install("usr");
+    auto entry = entryOf(program);
+    for (const std::string off : {"Hidden=true", "X-GNOME-Autostart-enabled=false"}) {
+        files::remove(file_);
+        files::createFolder(file_.parent_path());
+        files::write(file_, "[Desktop Entry]\nTryExec=" + program.string() + "\n" + off + "\n");
+        EXPECT_FALSE(entry.isOn()) << off;
+        entry.set(true);
+        EXPECT_TRUE(entry.isOn()) << off;
+    }
+    files::remove(program);
+    EXPECT_FALSE(entry.isOn()) << "what is gone can't start";
+}
+
+TEST_F(AutostartTest, NeedsAnInstalledProgram) {
+    auto entry = entryOf(folder_ / "build/lavena");
+    EXPECT_FALSE(entry.isInstalled());
+    EXPECT_THROW(entry.set(true), platform::DesktopError);
+    EXPECT_FALSE(entry.isOn());
+    EXPECT_TRUE(entryOf(install("usr")).isInstalled());
+}
+
+} // namespace

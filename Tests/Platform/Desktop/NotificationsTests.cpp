@@ -1,0 +1,104 @@
+#include "Platform/Desktop/Notifications.h"
+
+#include "Platform/System/Date.h"
+#include "Tests/Platform/Desktop/BusService.h"
+#include "Tests/Support/Environment.h"
+#include "Tests/Support/PrivateSessionBus.h"
+#include "Tests/Support/Server.h"
+
+#include <gmock/gmock.h>
+
+#include <mutex>
+
+using platform::SessionNotifications;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr const char* service = "org.freedesktop.Notifications";
+constexpr const char* path = "/org/freedesktop/Notifications";
+
+/// Remembers what it is told, one thread at a time.
+class Notes {
+public:
+    void add(std::string note) {
+        std::lock_guard lock(mutex_);
+        notes_.push_back(std::move(note));
+    }
+    std::vector<std::string> all() const {
+        std::lock_guard lock(mutex_);
+        return notes_;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<std::string> notes_;
+};
+
+TEST(Notifications, ShowPlainTextAndHandTheirClicksBack) {
+    test::PrivateSessionBus bus;
+    Notes shown, clicked;
+    bool readsMarkup = true;
+    test::BusService desktop(service, path, [&](std::string_view method, GVariant* arguments) {
+        if (method == "GetCapabilities")
+            return readsMarkup ? g_variant_new_parsed("(['body', 'body-markup'],)")
+                               : g_variant_new_parsed("(['body'],)");
+        const char *application, *icon, *title, *body;
+        guint32 replaced;
+        g_variant_get(arguments, "(&su&s&s&sasa{sv}i)", &application, &replaced, &icon, &title, &body,
+                      nullptr, nullptr, nullptr);
+        shown.add(std::string(application) + "|" + title + "|" + body);
+        return g_variant_new("(u)", guint32(10 + shown.all().size()));
+    });
+
+    SessionNotifications notifications("Lavena", "local.lavena.Lavena");
+    notifications.setClickHandler(
+        [&](const std::string& target, const std::string& token) { clicked.add(target + "|" + token); });
+    notifications.post({"Call <b>", "1 < 2 & 3", "first"});
+    test::waitUntil("a notification", [&] { return shown.all().size() == 1; });
+    readsMarkup = false;
+    notifications.post({"Rozmowa zakończona", "1 < 2 & 3", "second"});
+    test::waitUntil("the next", [&] { return shown.all().size() == 2; });
+    EXPECT_THAT(shown.all(),
+                ElementsAre("Lavena|Call <b>|1 &lt; 2 &amp; 3", "Lavena|Rozmowa zakończona|1 < 2 & 3"));
+
+    desktop.emit("ActionInvoked", g_variant_new("(us)", 99, "default")); // another program's
+    desktop.emit("ActivationToken", g_variant_new("(us)", 12, "forward"));
+    desktop.emit("ActionInvoked", g_variant_new("(us)", 12, "default"));
+    desktop.emit("NotificationClosed", g_variant_new("(uu)", 11, 1));
+    desktop.emit("ActionInvoked", g_variant_new("(us)", 11, "default"));
+    desktop.emit("ActionInvoked", g_variant_new("(us)", 12, "default"));
+    test::waitUntil("the clicks", [&] { return clicked.all().size() == 2; });
+    EXPECT_THAT(clicked.all(), ElementsAre("second|forward", "second|"));
+}
+
+/// A desktop without notifications, or with a service that hangs, holds neither the caller nor the program's
+/// end.
+TEST(Notifications, NeverHoldTheProgram) {
+    const auto secondsOf = [](int count) {
+        const double start = platform::clocks::steadySeconds();
+        {
+            SessionNotifications notifications("Lavena", "local.lavena.Lavena");
+            while (count-- > 0) notifications.post({"title", "body", ""});
+        }
+        return platform::clocks::steadySeconds() - start;
+    };
+    test::PrivateSessionBus bus;
+    secondsOf(100);
+    test::BusService silent(service, path, [](auto...) { return nullptr; });
+    EXPECT_LT(secondsOf(100), 4); // the first alone would wait for five
+}
+
+/// What is posted last, as the program ends, still appears.
+TEST(Notifications, TheLastOneAppears) {
+    test::PrivateSessionBus bus;
+    Notes shown;
+    test::BusService desktop(service, path, [&](std::string_view method, GVariant*) {
+        shown.add(std::string(method));
+        return method == "Notify" ? g_variant_new("(u)", 1) : g_variant_new_parsed("(@as [],)");
+    });
+    SessionNotifications("Lavena", "local.lavena.Lavena").post({"title", "body", ""});
+    EXPECT_THAT(shown.all(), ElementsAre("GetCapabilities", "Notify"));
+}
+
+} // namespace

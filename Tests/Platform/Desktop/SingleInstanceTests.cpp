@@ -1,0 +1,152 @@
+#include "Platform/Desktop/SingleInstance.h"
+
+#include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <fmt/format.h>
+#include <functional>
+#include <future>
+#include <set>
+#include <sstream>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using platform::SingleInstance;
+
+namespace {
+
+constexpr const char* name = "lavena-test";
+
+/// Another process that runs the function and ends with its answer.
+class Copy {
+public:
+    explicit Copy(const std::function<int()>& run) : id_(fork()) {
+        if (id_ == 0) _exit(run());
+    }
+    Copy(const Copy&) = delete;
+    ~Copy() { end(SIGKILL); }
+
+    int id() const { return id_; }
+    /// The exit code, or minus the signal.
+    int end(int signal = 0) {
+        if (id_ <= 0) return ended_;
+        if (signal) kill(id_, signal);
+        int status = 0;
+        waitpid(id_, &status, 0);
+        id_ = 0;
+        return ended_ = WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    }
+
+private:
+    pid_t id_;
+    int ended_ = 0;
+};
+
+class SingleInstanceTest : public testing::Test {
+protected:
+    /// Lines that the copies write, one whole line at a time.
+    void note(const std::string& line) {
+        platform::File(folder_ / "notes", platform::File::Mode::append).write(line + "\n");
+    }
+    std::vector<std::string> notes() {
+        std::vector<std::string> lines;
+        std::istringstream text(platform::files::readIfPresent(folder_ / "notes").value_or(""));
+        for (std::string line; std::getline(text, line);) lines.push_back(line);
+        return lines;
+    }
+
+    platform::TemporaryFolder folder_{std::string(90, 'x')}; // no socket's address would hold it
+    test::ScopedEnvironment runtime_{"XDG_RUNTIME_DIR", folder_.path().string()};
+};
+
+/// Hundreds of starts at once, while the living copy is killed or leaves again and again: there is never more
+/// than one, and every other's request is heard by one that lives.
+TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
+    constexpr int starts = 300, requestsInALife = 20;
+    std::vector<std::unique_ptr<Copy>> copies;
+    for (int start = 0; start < starts; ++start)
+        copies.push_back(std::make_unique<Copy>([&] {
+            while (!platform::files::exists(folder_ / "go")) usleep(1000);
+            SingleInstance place(name, std::to_string(start));
+            if (place.other()) return 0;
+            note(fmt::format("lives {}", start));
+            std::promise<void> enough;
+            int heard = 0;
+            place.setShowHandler([&](const std::shared_ptr<SingleInstance::ShowRequest>& request) {
+                if (++heard == requestsInALife) enough.set_value();
+                if (heard >= requestsInALife) return; // no window is left that could show itself
+                note("shown " + request->activationToken);
+                request->shown();
+            });
+            enough.get_future().wait_for(std::chrono::seconds(2));
+            place.stopAnswering();
+            note(fmt::format("ends {}", start));
+            if (start % 2 == 0) raise(SIGKILL);
+            return 0;
+        }));
+    platform::files::write(folder_ / "go", "");
+    for (auto& copy : copies) EXPECT_THAT(copy->end(), testing::AnyOf(0, -SIGKILL));
+
+    std::set<std::string> seen;
+    std::string living;
+    int lives = 0;
+    for (const auto& line : notes()) {
+        const auto number = line.substr(line.find(' ') + 1);
+        if (line.starts_with("lives")) {
+            EXPECT_EQ(living, "") << "beside " << number;
+            living = number;
+            ++lives;
+        } else if (line.starts_with("ends")) {
+            EXPECT_EQ(living, number);
+            living = "";
+        }
+        seen.insert(number);
+    }
+    EXPECT_EQ(seen.size(), starts);
+    EXPECT_GE(lives, starts / requestsInALife);
+}
+
+/// A copy that hangs holds nobody for long, and shows itself once it goes on.
+TEST_F(SingleInstanceTest, ASleepingCopyHearsLater) {
+    Copy first([&] {
+        SingleInstance place(name, "");
+        std::promise<std::string> token;
+        place.setShowHandler([&](const auto& request) { token.set_value(request->activationToken); });
+        note("lives");
+        note("shown " + token.get_future().get());
+        return 0;
+    });
+    while (notes().empty()) usleep(1000);
+    kill(first.id(), SIGSTOP);
+
+    const SingleInstance second(name, "come-forward");
+    ASSERT_TRUE(second.other());
+    EXPECT_EQ(second.other()->processId, first.id());
+    EXPECT_EQ(second.other()->program, std::filesystem::read_symlink("/proc/self/exe"));
+    kill(first.id(), SIGCONT);
+    EXPECT_EQ(first.end(), 0);
+    EXPECT_THAT(notes(), testing::ElementsAre("lives", "shown come-forward"));
+}
+
+/// The new program takes over the old one's process, and finds the place free.
+TEST_F(SingleInstanceTest, AProgramCanStartAnew) {
+    constexpr const char* folder = "LAVENA_TEST_RUNTIME_FOLDER";
+    if (const auto old = platform::environment::get(folder)) { // this is the new program
+        platform::environment::set("XDG_RUNTIME_DIR", *old);
+        EXPECT_FALSE(SingleInstance(name, "").other());
+        return;
+    }
+    Copy copy([&] {
+        const SingleInstance place(name, "");
+        if (place.other() || !platform::relaunch::isPossible()) return 2;
+        platform::environment::set(folder, folder_.path().string());
+        platform::relaunch::now({"--gtest_filter=SingleInstanceTest.AProgramCanStartAnew"});
+        return 3;
+    });
+    EXPECT_EQ(copy.end(), 0);
+}
+
+} // namespace

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Path.h"
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// For the private servers of the tests.
+namespace test {
+
+/// Starts a program that ends with this process, however that ends. What it stores goes to `home`; `input` is
+/// all that it can read.
+std::unique_ptr<platform::ChildProcess> startServer(std::vector<std::string> command,
+                                                    const platform::Path& home, std::string_view input = "");
+
+/// Throws std::runtime_error after half a minute.
+void waitUntil(const std::string& event, const std::function<bool()>& hasHappened);
+
+} // namespace test

@@ -61,8 +61,8 @@ MLModel::MLModel(const std::filesystem::path& location, const MLModelConfigurati
 MLModel::MLModel(MLModelDescription description, Function function)
     : body_(std::make_shared<FunctionBody>(std::move(description), std::move(function))) {}
 
-void MLModel::compileModel(const std::filesystem::path& package, const std::filesystem::path&) {
-    throw MLModelError(Reason::unsupported, "\"" + package.string() + "\" can't be compiled yet.");
+void MLModel::compileModel(const std::filesystem::path& package, const std::filesystem::path& folder) {
+    network::compile(package, folder);
 }
 
 std::vector<std::string> MLModel::functionNames(const std::filesystem::path& location) {

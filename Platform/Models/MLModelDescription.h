@@ -34,6 +34,7 @@ struct MLFeatureDescription {
     MLFeatureType type = MLFeatureType::multiArray;
     std::optional<MLMultiArrayConstraint> multiArrayConstraint;
     bool isOptional = false;
+    double defaultValue = 0; ///< every element of an optional input that isn't given
 };
 
 /// What a model takes, gives and keeps, readable without a prediction.

@@ -300,6 +300,12 @@ void copy(const Path& from, const Path& to) {
     copied.keep();
 }
 
+void copyOrShare(const Path& file, const Path& to) {
+    if (linkat(AT_FDCWD, file.c_str(), AT_FDCWD, to.c_str(), AT_SYMLINK_FOLLOW) == 0) return;
+    if (errno == EEXIST) fail("copy to", to, EEXIST);
+    files::copy(followingLinks(file), to);
+}
+
 bool remove(const Path& path) {
     std::error_code failure;
     auto count = std::filesystem::remove_all(path, failure);
@@ -476,6 +482,12 @@ TemporaryFolder::TemporaryFolder(std::string_view prefix) {
     std::string name = (folders::temporary() / prefix).string() + "-XXXXXX";
     if (!mkdtemp(name.data())) fail("create the folder", name);
     path_ = name;
+}
+
+TemporaryFolder TemporaryFolder::beside(const Path& target) {
+    Path place = unusedNameBeside(target);
+    if (mkdir(place.c_str(), privateFolder) != 0) fail("create", target);
+    return TemporaryFolder(Made{std::move(place)});
 }
 
 TemporaryFolder::TemporaryFolder(TemporaryFolder&& other) noexcept

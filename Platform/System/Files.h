@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace platform {
@@ -64,6 +65,9 @@ void move(const Path& from, const Path& to);
 void replace(const Path& from, const Path& to);
 /// Copies a file or a whole folder. Never overwrites; nobody sees half a copy.
 void copy(const Path& from, const Path& to);
+/// Gives a large file a second name, and copies it only where the file system can't do that. Such files are
+/// replaced, never changed in place: both names would show it. Follows links; never overwrites.
+void copyOrShare(const Path& file, const Path& to);
 
 /// Removes a file, a link or a whole folder. False when nothing was there.
 bool remove(const Path& path);
@@ -137,6 +141,8 @@ private:
 class TemporaryFolder {
 public:
     explicit TemporaryFolder(std::string_view prefix = "lavena");
+    /// One on the same file system, for what is to take the place of `target` when it is complete.
+    static TemporaryFolder beside(const Path& target);
     TemporaryFolder(TemporaryFolder&& other) noexcept;
     TemporaryFolder& operator=(TemporaryFolder&&) = delete;
     ~TemporaryFolder();
@@ -144,6 +150,10 @@ public:
     Path operator/(std::string_view name) const { return path_ / name; }
 
 private:
+    struct Made {
+        Path path;
+    };
+    explicit TemporaryFolder(Made made) : path_(std::move(made.path)) {}
     Path path_;
 };
 

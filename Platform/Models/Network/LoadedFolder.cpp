@@ -11,13 +11,23 @@ namespace {
 
 using Reason = MLModelError::Reason;
 
-/// Every file of a folder with its size and time: whatever was fetched again makes it another folder.
+/// Every file of a model with its size and time: whatever was fetched again makes it another model.
 using Identity = std::map<std::filesystem::path, std::pair<std::uintmax_t, std::filesystem::file_time_type>>;
 
-Identity identify(const std::filesystem::path& path) {
+Identity identify(const std::filesystem::path& location) {
+    namespace fs = std::filesystem;
     Identity files;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(std::filesystem::canonical(path)))
+    const auto add = [&](const fs::directory_entry& entry) {
         if (entry.is_regular_file()) files[entry.path()] = {entry.file_size(), entry.last_write_time()};
+    };
+    fs::path folder = fs::canonical(location);
+    if (fs::is_regular_file(folder)) {
+        // The model file of a package: other things may lie beside it.
+        add(fs::directory_entry(folder));
+        folder.replace_filename("weights");
+        if (!fs::is_directory(folder)) return files;
+    }
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) add(entry);
     return files;
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Network/LoadedFolder.h"
 #include "Platform/Models/Network/PreparedPlan.h"
+#include "Platform/Models/Package/Package.h"
 
 #include <algorithm>
 #include <cstddef>
@@ -34,7 +35,7 @@ public:
         : folder_(std::move(folder)) {
         configuration = configured;
         const std::string name =
-            configured.functionName.empty() ? defaultFunction(folder_->program()) : configured.functionName;
+            configured.functionName.empty() ? folder_->program().defaultFunction : configured.functionName;
         function_ = &folder_->function(name);
         description = folder_->program().descriptions.at(name);
 
@@ -114,7 +115,7 @@ private:
             if (inputs.arrays[i])
                 copyShared(*inputs.arrays[i], place);
             else
-                place.fill(0);
+                place.fill(inputs_[i].feature->defaultValue);
         }
         plan.run(workspace, states, reusable.results, reusable.isFilled);
         // A copy: outputs and states may lie in it, and others may drop theirs meanwhile.
@@ -135,12 +136,6 @@ private:
         if (!feature.multiArrayConstraint)
             throw MLModelError(Reason::unsupported, "The model's \"" + name + "\" isn't an array.");
         return {name, &feature};
-    }
-
-    static std::string defaultFunction(const Program& program) {
-        for (const Function& function : program.functions)
-            if (function.name == "main") return function.name;
-        return program.functions.front().name;
     }
 
     struct Inputs {
@@ -282,16 +277,20 @@ private:
 
 } // namespace
 
-std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& folder,
+std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& location,
                                           const MLModelConfiguration& configuration) {
     return withinMemory(
-        [&] { return std::make_shared<NetworkBody>(LoadedFolder::open(folder), configuration); });
+        [&] { return std::make_shared<NetworkBody>(LoadedFolder::open(location), configuration); });
 }
 
-std::vector<std::string> functionNames(const std::filesystem::path& folder) {
+void compile(const std::filesystem::path& package, const std::filesystem::path& folder) {
+    withinMemory([&] { compileToFolder(package, folder); });
+}
+
+std::vector<std::string> functionNames(const std::filesystem::path& location) {
     return withinMemory([&] {
         std::vector<std::string> names;
-        const std::shared_ptr<LoadedFolder> opened = LoadedFolder::open(folder);
+        const std::shared_ptr<LoadedFolder> opened = LoadedFolder::open(location);
         for (const Function& function : opened->program().functions) names.push_back(function.name);
         return names;
     });

@@ -9,10 +9,13 @@
 
 namespace platform::network {
 
-/// Loads a compiled folder, or takes it over from a living model that was made of the same files.
-std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& folder,
+/// Loads a compiled folder or a package, or takes it over from a living model that was made of the same
+/// files.
+std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& location,
                                           const MLModelConfiguration& configuration);
 
-std::vector<std::string> functionNames(const std::filesystem::path& folder);
+void compile(const std::filesystem::path& package, const std::filesystem::path& folder);
+
+std::vector<std::string> functionNames(const std::filesystem::path& location);
 
 } // namespace platform::network

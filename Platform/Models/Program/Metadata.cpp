@@ -55,6 +55,7 @@ MLFeatureDescription featureFrom(const JsonRecord& record, const Json& json) {
     MLFeatureDescription feature;
     const Json optional = unwrapped(json.find("isOptional"));
     feature.isOptional = optional == Json(1) || optional == Json(true);
+    feature.defaultValue = unwrapped(json.find("defaultValue")).number().value_or(0);
     const auto type = record.valueOr<std::string>("type", "MultiArray");
     if (type == "String")
         feature.type = MLFeatureType::string;
@@ -181,9 +182,9 @@ void complete(MLModelDescription& description, Function& function) {
         fail("\"" + function.name + "\" has other inputs and outputs in the program");
 }
 
-std::map<std::string, MLModelDescription> read(std::string_view text,
-                                               const std::vector<Function>& functions) {
-    std::map<std::string, MLModelDescription> descriptions;
+void read(std::string_view text, Program& program) {
+    const auto& functions = program.functions;
+    auto& descriptions = program.descriptions;
     const Json json = Json::parse(text);
     const Json* const whole = json.array() && !json.array()->empty() ? &json.array()->front() : &json;
     const JsonRecord record(*whole);
@@ -211,21 +212,25 @@ std::map<std::string, MLModelDescription> read(std::string_view text,
     } else {
         for (const Function& function : functions) descriptions[function.name] = common;
     }
-    return descriptions;
+    program.defaultFunction = record.valueOr<std::string>("defaultFunctionName", "");
 }
 
 } // namespace
 
-std::map<std::string, MLModelDescription> describe(std::vector<Function>& functions, std::string_view text) {
-    std::map<std::string, MLModelDescription> descriptions;
+void describe(Program& program, std::string_view text) {
+    auto& functions = program.functions;
     try {
-        if (!text.empty()) descriptions = read(text, functions);
+        if (!text.empty()) read(text, program);
     } catch (const JsonError& error) {
         fail(error.what());
     }
-    for (Function& function : functions) complete(descriptions[function.name], function);
-    if (descriptions.size() != functions.size()) fail("it describes a function that the program lacks");
-    return descriptions;
+    for (Function& function : functions) complete(program.descriptions[function.name], function);
+    if (program.descriptions.size() != functions.size())
+        fail("it describes a function that the program lacks");
+    if (program.defaultFunction.empty())
+        program.defaultFunction = program.descriptions.contains("main") ? "main" : functions.front().name;
+    else if (!program.descriptions.contains(program.defaultFunction))
+        fail("its default function is none of the program");
 }
 
 } // namespace platform::network

@@ -2,16 +2,13 @@
 
 #include "Platform/Models/Program/Program.h"
 
-#include <map>
-#include <string>
 #include <string_view>
-#include <vector>
 
 namespace platform::network {
 
-/// What metadata.json says of each function, completed and checked by the program; `text` is empty when the
-/// file is absent. Flexible shapes that only one of the two knows are given to the other. Throws
-/// `MLModelError`.
-std::map<std::string, MLModelDescription> describe(std::vector<Function>& functions, std::string_view text);
+/// Gives a program the descriptions of its functions, from the text of metadata.json, completed and checked
+/// by the program itself; the text may be empty. Flexible shapes that only one of the two knows are given to
+/// the other. Throws `MLModelError`.
+void describe(Program& program, std::string_view text);
 
 } // namespace platform::network

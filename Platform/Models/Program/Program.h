@@ -7,7 +7,9 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 /// The program of a compiled model folder, read but not yet planned.
@@ -40,6 +42,11 @@ enum class ElementType {
 
 /// Bits of one element in memory and in the weight file; 8 for a boolean, 0 for a string.
 int bitsOf(ElementType type);
+/// As programs write it: "fp16".
+std::string_view nameOf(ElementType type);
+std::optional<ElementType> elementNamed(std::string_view name);
+bool isSigned(ElementType type); ///< of integers
+bool isReal(ElementType type);
 
 struct ValueType {
     static constexpr std::int64_t unknown = -1; ///< a dimension known only at run time
@@ -100,13 +107,16 @@ struct Function {
 
 struct Program {
     std::vector<Function> functions; ///< in the order of the text, at least one
-    /// What metadata.json says of each function, by its name; "main" for a folder with one.
+    /// What metadata.json says of each function, by its name.
     std::map<std::string, MLModelDescription> descriptions;
+    std::string defaultFunction;
 };
 
-/// Reads and checks a folder "<name>.mlmodelc": every name is defined before its use, every constant lies
-/// inside its file. Throws `MLModelError`: missing, damaged or unsupported. The folder is untrusted.
-/// metadata.json may be absent; the program then describes itself.
-Program readProgram(const std::filesystem::path& folder);
+/// Reads and checks a compiled folder or a package: every name is defined before its use, every constant lies
+/// inside its file. Throws `MLModelError`: missing, damaged or unsupported. The files are untrusted.
+Program readProgram(const std::filesystem::path& location);
+/// The same for the texts of model.mil and metadata.json, with the folder that holds the weight files. An
+/// empty metadata.json leaves it to the program to describe itself.
+Program readProgram(std::string_view text, std::string_view metadata, const std::filesystem::path& folder);
 
 } // namespace platform::network

@@ -20,26 +20,6 @@ using Reason = MLModelError::Reason;
 
 constexpr int deepestBlock = 32;
 
-const std::map<std::string_view, ElementType>& elementTypes() {
-    using enum ElementType;
-    static const std::map<std::string_view, ElementType> types{
-        {"fp16", fp16},     {"fp32", fp32},     {"fp64", fp64},     {"bf16", bf16},    {"int4", int4},
-        {"int8", int8},     {"int16", int16},   {"int32", int32},   {"int64", int64},  {"uint1", uint1},
-        {"uint2", uint2},   {"uint3", uint3},   {"uint4", uint4},   {"uint6", uint6},  {"uint8", uint8},
-        {"uint16", uint16}, {"uint32", uint32}, {"uint64", uint64}, {"bool", boolean}, {"string", string}};
-    return types;
-}
-
-bool isSigned(ElementType type) {
-    using enum ElementType;
-    return type == int4 || type == int8 || type == int16 || type == int32 || type == int64;
-}
-
-bool isReal(ElementType type) {
-    using enum ElementType;
-    return type == fp16 || type == fp32 || type == fp64 || type == bf16;
-}
-
 /// Collects the elements of a constant as they would lie in a weight file.
 class Elements {
 public:
@@ -261,10 +241,9 @@ private:
     // Types and constants.
 
     ElementType element(std::string_view name) {
-        const auto found = elementTypes().find(name);
-        if (found == elementTypes().end())
-            fail("the type \"" + std::string(name) + "\" is unknown", Reason::unsupported);
-        return found->second;
+        const auto found = elementNamed(name);
+        if (!found) fail("the type \"" + std::string(name) + "\" is unknown", Reason::unsupported);
+        return *found;
     }
 
     ValueType type() {

@@ -34,18 +34,15 @@ bool isStoredAs(ElementType element, std::uint32_t code) {
 }
 
 std::shared_ptr<const MemoryMap> open(const Path& folder, const std::string& name) {
-    constexpr std::string_view prefix = "@model_path/";
-    const auto path =
-        name.starts_with(prefix) ? files::joinedSafely(folder, name.substr(prefix.size())) : std::nullopt;
-    if (!path) throw MLModelError(Reason::damaged, "The program names a weight file outside its folder.");
+    const Path path = weightPath(folder, name);
     try {
-        auto file = std::make_shared<const MemoryMap>(*path);
+        auto file = std::make_shared<const MemoryMap>(path);
         std::uint32_t header[2];
         if (file->size() < recordBytes)
-            throw MLModelError(Reason::damaged, "\"" + path->string() + "\" is too short for a weight file.");
+            throw MLModelError(Reason::damaged, "\"" + path.string() + "\" is too short for a weight file.");
         std::memcpy(header, file->data(), sizeof header);
         if (header[1] != version)
-            throw MLModelError(Reason::damaged, "\"" + path->string() + "\" is no weight file.");
+            throw MLModelError(Reason::damaged, "\"" + path.string() + "\" is no weight file.");
         return file;
     } catch (const FileError& error) {
         throw MLModelError(Reason::missing, error.what());
@@ -53,6 +50,14 @@ std::shared_ptr<const MemoryMap> open(const Path& folder, const std::string& nam
 }
 
 } // namespace
+
+Path weightPath(const Path& folder, const std::string& name) {
+    constexpr std::string_view prefix = "@model_path/";
+    const auto path =
+        name.starts_with(prefix) ? files::joinedSafely(folder, name.substr(prefix.size())) : std::nullopt;
+    if (!path) throw MLModelError(Reason::damaged, "The program names a weight file outside its folder.");
+    return *path;
+}
 
 std::int64_t checkedCount(const Shape& shape) {
     std::int64_t count = 1;

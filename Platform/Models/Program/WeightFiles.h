@@ -20,6 +20,10 @@ std::int64_t checkedCount(const Shape& shape);
 /// Bytes that so many elements take when packed.
 std::size_t packedBytes(ElementType element, std::int64_t count);
 
+/// Where the weight file lies that a program calls "@model_path/weights/weight.bin". Throws `MLModelError`
+/// for a place outside the folder.
+Path weightPath(const Path& folder, const std::string& name);
+
 /// The files of large constants beside a program, mapped when first asked for. They are untrusted: whatever
 /// contradicts itself throws `MLModelError`. One thread at a time; the constants read are free of that.
 class WeightFiles {

@@ -1,0 +1,137 @@
+#include "Platform/Models/Package/Message.h"
+
+#include <cstring>
+
+namespace platform::network {
+namespace {
+
+std::uint64_t takeNumber(std::string_view& bytes) {
+    std::uint64_t value = 0;
+    for (unsigned shift = 0; shift < 64; shift += 7) {
+        if (bytes.empty()) refusePackage("it ends within a number");
+        const auto byte = static_cast<unsigned char>(bytes.front());
+        bytes.remove_prefix(1);
+        value |= std::uint64_t{byte & 0x7Fu} << shift;
+        if (byte < 0x80) return value;
+    }
+    refusePackage("a number has no end");
+}
+
+std::string_view take(std::string_view& bytes, std::uint64_t count) {
+    if (count > bytes.size()) refusePackage("a field is longer than what holds it");
+    const std::string_view taken = bytes.substr(0, static_cast<std::size_t>(count));
+    bytes.remove_prefix(taken.size());
+    return taken;
+}
+
+struct Field {
+    std::uint32_t key = 0;
+    bool isNumber = false;
+    std::uint64_t value = 0; ///< of a number of variable length
+    std::string_view bytes;  ///< of everything else
+};
+
+/// Calls visit(field) for each.
+template<typename Visit>
+void walk(std::string_view bytes, const Visit& visit) {
+    while (!bytes.empty()) {
+        const std::uint64_t head = takeNumber(bytes);
+        if (head >> 3 == 0 || head >> 32 != 0) refusePackage("a field has no number");
+        Field field;
+        field.key = static_cast<std::uint32_t>(head >> 3);
+        switch (head & 7) {
+        case 0:
+            field.isNumber = true;
+            field.value = takeNumber(bytes);
+            break;
+        case 1:
+            field.bytes = take(bytes, 8);
+            break;
+        case 2:
+            field.bytes = take(bytes, takeNumber(bytes));
+            break;
+        case 5:
+            field.bytes = take(bytes, 4);
+            break;
+        default:
+            refusePackage("a field is of an unknown kind");
+        }
+        visit(field);
+    }
+}
+
+} // namespace
+
+void refusePackage(const std::string& why, MLModelError::Reason reason) {
+    throw MLModelError(reason, "The model file of the package: " + why + ".");
+}
+
+bool Message::has(std::uint32_t field) const {
+    bool found = false;
+    walk(bytes_, [&](const Field& each) { found = found || each.key == field; });
+    return found;
+}
+
+std::int64_t Message::number(std::uint32_t field) const {
+    std::uint64_t value = 0;
+    walk(bytes_, [&](const Field& each) {
+        if (each.key == field && each.isNumber) value = each.value;
+    });
+    return static_cast<std::int64_t>(value);
+}
+
+std::string_view Message::text(std::uint32_t field) const {
+    std::string_view text;
+    walk(bytes_, [&](const Field& each) {
+        if (each.key == field) text = each.bytes;
+    });
+    return text;
+}
+
+std::vector<std::int64_t> Message::numbers(std::uint32_t field) const {
+    std::vector<std::int64_t> all;
+    walk(bytes_, [&](const Field& each) {
+        if (each.key != field) return;
+        if (each.isNumber) all.push_back(static_cast<std::int64_t>(each.value));
+        for (std::string_view packed = each.bytes; !packed.empty();)
+            all.push_back(static_cast<std::int64_t>(takeNumber(packed)));
+    });
+    return all;
+}
+
+std::vector<std::string_view> Message::texts(std::uint32_t field) const {
+    std::vector<std::string_view> all;
+    walk(bytes_, [&](const Field& each) {
+        if (each.key == field) all.push_back(each.bytes);
+    });
+    return all;
+}
+
+std::vector<Message> Message::messages(std::uint32_t field) const {
+    std::vector<Message> all;
+    for (const std::string_view bytes : texts(field)) all.emplace_back(bytes);
+    return all;
+}
+
+template<typename T>
+std::vector<T> Message::fixed(std::uint32_t field) const {
+    std::vector<T> all;
+    walk(bytes_, [&](const Field& each) {
+        if (each.key != field) return;
+        if (each.bytes.size() % sizeof(T) != 0) refusePackage("a list of numbers ends within one");
+        const std::size_t before = all.size();
+        all.resize(before + each.bytes.size() / sizeof(T));
+        if (!each.bytes.empty()) std::memcpy(all.data() + before, each.bytes.data(), each.bytes.size());
+    });
+    return all;
+}
+std::vector<float> Message::floats(std::uint32_t field) const { return fixed<float>(field); }
+std::vector<double> Message::doubles(std::uint32_t field) const { return fixed<double>(field); }
+
+std::vector<std::uint32_t> Message::fields() const {
+    std::vector<std::uint32_t> all;
+    walk(bytes_, [&](const Field& each) { all.push_back(each.key); });
+    return all;
+}
+
+} // namespace platform::network

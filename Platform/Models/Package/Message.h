@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Platform/Models/MLModelError.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform::network {
+
+/// Says what is wrong with the model file of a package.
+[[noreturn]] void refusePackage(const std::string& why,
+                                MLModelError::Reason reason = MLModelError::Reason::damaged);
+
+/// A message in the wire format of protocol buffers, read where it lies, by the numbers of its fields. A
+/// field that isn't there is 0 or empty; of one that is there several times the last counts. The bytes are
+/// untrusted: what contradicts itself throws `MLModelError`.
+class Message {
+public:
+    Message() = default;
+    explicit Message(std::string_view bytes) : bytes_(bytes) {}
+
+    bool has(std::uint32_t field) const;
+    std::int64_t number(std::uint32_t field) const;
+    std::string_view text(std::uint32_t field) const;
+    Message message(std::uint32_t field) const { return Message(text(field)); }
+
+    // Repeated fields, in their order.
+    std::vector<std::int64_t> numbers(std::uint32_t field) const;
+    std::vector<std::string_view> texts(std::uint32_t field) const;
+    std::vector<Message> messages(std::uint32_t field) const;
+    std::vector<float> floats(std::uint32_t field) const;
+    std::vector<double> doubles(std::uint32_t field) const;
+
+    /// The numbers of all fields, each as often as it stands there.
+    std::vector<std::uint32_t> fields() const;
+
+private:
+    template<typename T>
+    std::vector<T> fixed(std::uint32_t field) const;
+
+    std::string_view bytes_;
+};
+
+} // namespace platform::network

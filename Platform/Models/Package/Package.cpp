@@ -1,0 +1,132 @@
+#include "Platform/Models/Package/Package.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/Models/Package/DescriptionWriter.h"
+#include "Platform/Models/Package/Message.h"
+#include "Platform/Models/Package/ProgramWriter.h"
+#include "Platform/Models/Program/Program.h"
+#include "Platform/Models/Program/WeightFiles.h"
+#include "Platform/System/Files.h"
+
+#include <cstdint>
+#include <fmt/format.h>
+#include <map>
+#include <string_view>
+
+namespace platform::network {
+namespace {
+
+using Reason = MLModelError::Reason;
+
+/// Where the manifest says that the model file lies, relative to "Data".
+std::string modelPath(const Path& manifest) {
+    constexpr std::uint64_t longest = 1 << 24;
+    if (const auto info = files::info(manifest); !info || info->size > longest)
+        throw MLModelError(info ? Reason::damaged : Reason::missing,
+                           "The package has no manifest \"" + manifest.string() + "\".");
+    const Json json = Json::parse(files::read(manifest));
+    const JsonRecord record(json);
+    return record.record("itemInfoEntries")
+        .record(record.required<std::string>("rootModelIdentifier"))
+        .required<std::string>("path");
+}
+
+/// Other models than programs, by the field that holds them.
+std::string kindOf(std::uint32_t field) {
+    static const std::map<std::uint32_t, std::string_view> kinds{{200, "pipelineClassifier"},
+                                                                 {201, "pipelineRegressor"},
+                                                                 {202, "pipeline"},
+                                                                 {300, "glmRegressor"},
+                                                                 {301, "supportVectorRegressor"},
+                                                                 {302, "treeEnsembleRegressor"},
+                                                                 {303, "neuralNetworkRegressor"},
+                                                                 {304, "bayesianProbitRegressor"},
+                                                                 {400, "glmClassifier"},
+                                                                 {401, "supportVectorClassifier"},
+                                                                 {402, "treeEnsembleClassifier"},
+                                                                 {403, "neuralNetworkClassifier"},
+                                                                 {404, "kNearestNeighborsClassifier"},
+                                                                 {500, "neuralNetwork"},
+                                                                 {501, "itemSimilarityRecommender"},
+                                                                 {555, "customModel"},
+                                                                 {556, "linkedModel"},
+                                                                 {600, "oneHotEncoder"},
+                                                                 {601, "imputer"},
+                                                                 {602, "featureVectorizer"},
+                                                                 {603, "dictVectorizer"},
+                                                                 {604, "scaler"},
+                                                                 {606, "categoricalMapping"},
+                                                                 {607, "normalizer"},
+                                                                 {609, "arrayFeatureExtractor"},
+                                                                 {610, "nonMaximumSuppression"},
+                                                                 {900, "identity"},
+                                                                 {2000, "textClassifier"},
+                                                                 {2001, "wordTagger"},
+                                                                 {2002, "visionFeaturePrint"},
+                                                                 {2003, "soundAnalysisPreprocessing"}};
+    const auto found = kinds.find(field);
+    return found == kinds.end() ? fmt::format("number {}", field)
+                                : fmt::format("\"{}\" ({})", found->second, field);
+}
+
+} // namespace
+
+std::optional<Path> packagedModel(const Path& location) {
+    const auto info = files::info(location);
+    if (!info) return std::nullopt;
+    if (info->isFile) return location;
+    const Path manifest = location / "Manifest.json";
+    if (location.extension() != ".mlpackage" && !files::exists(manifest)) return std::nullopt;
+    try {
+        const auto model = files::joinedSafely(location / "Data", modelPath(manifest));
+        if (!model) throw MLModelError(Reason::damaged, "The manifest of the package leads out of it.");
+        return model;
+    } catch (const JsonError& error) {
+        throw MLModelError(Reason::damaged, "\"" + manifest.string() + "\": " + error.what());
+    } catch (const FileError& error) {
+        throw MLModelError(Reason::missing, error.what());
+    }
+}
+
+CompiledTexts compile(const Path& modelFile) {
+    constexpr std::uint32_t description = 2, program = 502, firstKind = 200;
+    const MemoryMap file = [&] {
+        try {
+            return MemoryMap(modelFile);
+        } catch (const FileError& error) {
+            throw MLModelError(Reason::missing, error.what());
+        }
+    }();
+    const Message model(file.text());
+    if (!model.has(program)) {
+        for (const std::uint32_t field : model.fields())
+            if (field >= firstKind)
+                refusePackage("it is a model of the kind " + kindOf(field) + ", and only programs run here",
+                              Reason::unsupported);
+        refusePackage("there is no program in it");
+    }
+    WrittenProgram written = writeProgram(model.message(program));
+    return {std::move(written.text), writeDescription(model.message(description)),
+            std::move(written.weightFiles)};
+}
+
+void compileToFolder(const Path& package, const Path& folder) {
+    const auto model = packagedModel(package);
+    if (!model) throw MLModelError(Reason::missing, "There is no package at \"" + package.string() + "\".");
+    const CompiledTexts texts = compile(*model);
+    readProgram(texts.program, texts.metadata, model->parent_path()); // finds what is wrong with it
+    const TemporaryFolder beside = TemporaryFolder::beside(folder);
+    files::write(beside / "model.mil", texts.program);
+    files::write(beside / "metadata.json", texts.metadata);
+    // Who fetches models takes a folder without this one for incomplete.
+    files::write(beside / "coremldata.bin", folder.stem().string() + "\n");
+    // Last, for the second name of a deleted file would keep its room.
+    for (const std::string& name : texts.weightFiles) {
+        const Path file = weightPath(beside.path(), name);
+        files::createFolder(file.parent_path());
+        files::copyOrShare(weightPath(model->parent_path(), name), file);
+    }
+    files::replace(beside.path(), folder);
+}
+
+} // namespace platform::network

@@ -10,6 +10,18 @@ namespace lavena {
 
 using platform::Path;
 
+namespace {
+
+/// Without the file's name: that holds the meeting's title, and what was shown last goes into the report for
+/// support.
+std::string reason(const std::exception& failure, const Path& folder) {
+    if (const auto* known = dynamic_cast<const platform::FileError*>(&failure))
+        return L::describe(platform::FileError("write", folder, known->number));
+    return L::describe(failure);
+}
+
+} // namespace
+
 // The files that the application keeps
 
 /// `force` writes it whatever the settings say. `then` hears of the file, if the meeting has one.
@@ -33,7 +45,7 @@ std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder,
     } catch (const StoreError&) {
         // The file is as it was; the next write tries again.
     } catch (const std::exception& failure) {
-        model.showError(L::transcriptFileFailed(folder.string(), L::describe(failure)));
+        model.showError(L::transcriptFileFailed(folder.string(), reason(failure, folder)));
     }
     return std::nullopt;
 }
@@ -109,11 +121,11 @@ void AppModel::exportMarkdown() {
                 if (const auto transcript = StoredTranscript::read(*store, id))
                     platform::files::write(file, transcript->markdown());
             },
-            [this](const std::shared_future<void>& result) {
+            [this, folder = file.parent_path()](const std::shared_future<void>& result) {
                 try {
                     result.get();
                 } catch (const std::exception& failure) {
-                    showError(L::exportFailed(L::describe(failure)));
+                    showError(L::exportFailed(reason(failure, folder)));
                 }
             });
     });

@@ -1,0 +1,103 @@
+#include "Tests/Lavena/Model/ScriptedApplication.h"
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class CallsTests : public ScriptedApplication {
+protected:
+    CallsTests() {
+        // Ahead of the system's clock, which the recordings go by.
+        auto tomorrow = platform::calendar::local(platform::Date::now());
+        ++tomorrow.day;
+        tomorrow.hour = tomorrow.minute = 0;
+        tomorrow.second = 0;
+        loop.start = platform::calendar::fromLocal(tomorrow);
+        change([](LavenaSettings& settings) { settings.autoRecord = true; });
+    }
+    /// To that time of the day.
+    void goOnUntil(int hour, int minute) { pass(hour * 3600 + minute * 60 - loop.nowSeconds()); }
+    std::string day(const std::string& title) const {
+        return title.substr(0, title.find('*')) + platform::calendar::format(loop.start, "yyyy-MM-dd") +
+               title.substr(title.find('*') + 1);
+    }
+};
+
+TEST_F(CallsTests, ADay) {
+    change([](LavenaSettings& settings) {
+        settings.limitHours = true;
+        settings.activeFrom = 8 * 60;
+        settings.activeTo = 17 * 60;
+    });
+    loop.advance(7 * 3600 + 50 * 60);
+    start();
+    const auto talk = [&] {
+        ASSERT_TRUE(state().recording.isRecording());
+        microphone->say();
+        others->say();
+    };
+
+    goOnUntil(7, 58); // too early: it is recorded from when it may be
+    call({"us.zoom.xos"});
+    goOnUntil(8, 0);
+    goOnUntil(8, 1);
+    talk();
+    goOnUntil(8, 10);
+    call({});
+    goOnUntil(8, 11);
+    EXPECT_TRUE(state().recording.isIdle());
+
+    goOnUntil(9, 0); // another application, and one that nobody knows
+    call({"com.microsoft.teams2", "org.example.talk"});
+    goOnUntil(9, 30);
+    talk();
+    EXPECT_EQ(model->callAppChoices().back(),
+              (CallAppChoice{"org.example.talk", "App org.example.talk", false, true}));
+    call({"org.example.talk"});
+
+    goOnUntil(10, 0); // a call during a recording by hand is part of that, and stays so
+    record();
+    goOnUntil(10, 5);
+    call({"us.zoom.xos"});
+    goOnUntil(10, 20);
+    talk();
+    stop();
+    goOnUntil(10, 40);
+    call({});
+
+    goOnUntil(12, 0); // stopped by hand: the rest of the call is nobody's business
+    call({"com.tinyspeck.slackmacgap"});
+    goOnUntil(12, 10);
+    stop();
+    goOnUntil(12, 20);
+    EXPECT_EQ(state().activeCallApp, "slack");
+    call({});
+
+    goOnUntil(16, 55); // runs on past the hours; the next one is too late
+    call({"us.zoom.xos"});
+    goOnUntil(17, 5);
+    talk();
+    call({});
+    goOnUntil(17, 10);
+    call({"us.zoom.xos"});
+    goOnUntil(18, 0);
+
+    EXPECT_THAT(titles(),
+                ElementsAre(day("Call Zoom * 16:55"), day("Call Slack * 12:00"), day("Meeting * 10:00"),
+                            day("Call Microsoft Teams * 09:00"), day("Call Zoom * 08:00")));
+    std::vector<double> minutes;
+    for (const Meeting& meeting : state().meetings)
+        minutes.push_back(std::round((*meeting.endedAt - meeting.startedAt) / 60));
+    EXPECT_THAT(minutes, ElementsAre(10, 10, 20, 30, 10));
+    EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 4u); // nobody spoke in one of them
+    std::vector<std::string> notes;
+    for (const auto& note : notifications->posted()) notes.push_back(note.title);
+    EXPECT_THAT(notes,
+                ElementsAre("Transcribing call: Zoom", "Call ended: Zoom",
+                            "Transcribing call: Microsoft Teams", "Call ended: Microsoft Teams",
+                            "Transcribing call: Slack", "Transcribing call: Zoom", "Call ended: Zoom"));
+}
+
+} // namespace

@@ -1,0 +1,223 @@
+#include "Lavena/Texts/L.h"
+#include "LavenaAudio/AudioCaptureError.h"
+#include "Tests/Lavena/Model/ScriptedApplication.h"
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+namespace {
+
+using Phase = WhisperTranscriber::Phase;
+using Status = ModelStatus::Case;
+
+class RecordingTests : public ScriptedApplication {
+protected:
+    std::vector<double> starts() const {
+        std::vector<double> starts;
+        for (const Segment& segment : state().segments) starts.push_back(segment.start);
+        return starts;
+    }
+    std::int64_t storedUtterances() const {
+        return TranscriptStore(services.databasePath, true).segmentCount(state().recording.meeting);
+    }
+};
+
+TEST_F(RecordingTests, WhatIsMissingIsSaid) {
+    platform::Stream<bool> loading; // never ends by itself
+    const struct {
+        PermissionState microphone;
+        std::function<void(const WhisperTranscriber::PhaseCallback&)> load;
+        Status status;
+        const L::Text& message;
+    } cases[] = {
+        {PermissionState::denied, [](const auto&) {}, Status::ready, L::blockedPermissions},
+        {PermissionState::granted, nullptr, Status::missing, L::blockedModelMissing},
+        {PermissionState::granted,
+         [&](const auto& onPhase) {
+             onPhase({Phase::Kind::downloading, 1.3});
+             loading.next();
+         },
+         Status::downloading, L::blockedModelPreparing},
+        {PermissionState::granted, [](const auto&) { throw platform::Error("no network"); }, Status::failed,
+         L::blockedModelFailed},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.message());
+        services.microphone = each.microphone;
+        model = std::make_unique<Model>(services);
+        model->setSetupPane(SetupPane::files);
+        if (each.load) {
+            recogniser->load = each.load;
+            model->prepareModel();
+        }
+        waitFor([&] { return state().modelStatus.kind == each.status; });
+        EXPECT_LE(state().modelStatus.fraction, 1);
+        model->startMeeting();
+        EXPECT_TRUE(state().recording.isIdle());
+        EXPECT_EQ(state().banner->message, each.message());
+        EXPECT_EQ(state().selection, SidebarItem::setup());
+        EXPECT_EQ(state().setupPane, SetupPane::general);
+        EXPECT_THAT(state().meetings, IsEmpty());
+    }
+}
+
+TEST_F(RecordingTests, AFailedStartLeavesNothing) {
+    start();
+    startOthers = [] { throw AudioCaptureError(AudioCaptureError::Case::engine, "no server"); };
+    model->startMeeting();
+    EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
+    model->startMeeting();
+    settle();
+    EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_EQ(state().banner->message, "Audio error: no server");
+    EXPECT_THAT(TranscriptStore(services.databasePath).meetings(-1), IsEmpty());
+
+    // Only a refusal tells here that the microphone isn't allowed.
+    startMicrophone = [] { throw AudioCaptureError(AudioCaptureError::Case::microphoneDenied); };
+    model->startMeeting();
+    settle();
+    EXPECT_EQ(model->startBlocker(), StartBlocker::permissions);
+    model->grantNextPermission();
+    settle();
+    EXPECT_EQ(model->startBlocker(), std::nullopt);
+}
+
+TEST_F(RecordingTests, WhatASourceFindsWrongWhileItStartsStaysToBeRead) {
+    start();
+    model->showError("old");
+    startOthers = [&] { others->onError(std::make_exception_ptr(platform::Error("lost"))); };
+    record();
+    EXPECT_EQ(state().banner->message, L::systemAudioStopped());
+}
+
+TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
+    struct Watcher : AppObserver {
+        void changed(Changes) override { ++turns; }
+        void segmentsReplaced() override { places.clear(); }
+        void segmentInserted(std::size_t place) override { places.push_back(place); }
+        int turns = 0;
+        std::vector<std::size_t> places;
+    } watcher;
+    start();
+    record();
+    const auto id = state().recording.meeting;
+    model->addObserver(watcher);
+    others->hand(std::vector<float>(16'000 * 10, 0)); // so that these utterances are later ones
+    others->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    microphone->say();
+    waitFor([&] { return state().segments.size() == 2; });
+    EXPECT_TRUE(std::ranges::is_sorted(starts()));
+    EXPECT_THAT(watcher.places, ElementsAre(0, 0));
+
+    // Stored, not yet reported, and read with the whole meeting.
+    model->setSelection({});
+    model->deleteMeeting(-1);
+    microphone->say();
+    while (storedUtterances() < 3) std::this_thread::yield();
+    const auto before = TranscriptStore(services.databasePath).createMeeting("Other", loop.start - 60).id;
+    model->setSelection(SidebarItem{before});
+    model->setSelection(SidebarItem{id});
+    EXPECT_EQ(state().segments.size(), 3u);
+    settle();
+    waitFor([&] { return state().backlog == 0; });
+    EXPECT_EQ(state().segments.size(), 3u);
+    EXPECT_EQ(state().segmentCounts.at(id), 3);
+
+    loop.runDue();
+    watcher.turns = 0;
+    for (int error = 0; error < 100; ++error) model->showError("again");
+    loop.runDue();
+    EXPECT_EQ(watcher.turns, 1);
+}
+
+TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
+    platform::Stream<bool> mayRecognise;
+    start();
+    record();
+    const auto id = state().recording.meeting;
+    recogniser->before = [&] { mayRecognise.next(); };
+    microphone->say();
+    others->say();
+    model->stopMeeting(Model::StopReason::manual);
+    model->startMeeting();
+    model->deleteMeeting(id);
+    waitFor([&] { return state().backlog == 2; });
+    EXPECT_EQ(state().recording, (RecordingState{RecordingState::Case::stopping, id}));
+    EXPECT_EQ(model->recordingMeeting()->id, id);
+    mayRecognise.finish();
+    settle();
+    EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_EQ(state().segments.size(), 2u);
+    EXPECT_TRUE(state().meeting->endedAt);
+    EXPECT_THAT(state().segmentCounts, ElementsAre(Pair(id, 2)));
+}
+
+TEST_F(RecordingTests, SpeakersAreToldApartWhileItGoesOnAndAtTheEnd) {
+    start();
+    record();
+    const auto id = state().recording.meeting;
+    others->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    others->hand(std::vector<float>(16'000 * 60, 0));
+    turns = {{0, 2, 1}};
+    pass(14);
+    EXPECT_FALSE(state().speakers.isIdentified());
+    pass(2);
+    EXPECT_TRUE(state().speakers.isIdentified());
+
+    platform::Stream<bool> mayFind;
+    findSpeakers = [&] { mayFind.next(); };
+    turns = {{0, 2, 1}, {3, 4, 2}};
+    model->stopMeeting(Model::StopReason::manual);
+    waitFor([&] { return state().recording.isIdle(); });
+    EXPECT_THAT(state().identifyingSpeakers, ElementsAre(id));
+    mayFind.finish();
+    settle();
+    EXPECT_THAT(state().identifyingSpeakers, IsEmpty());
+    EXPECT_EQ(state().speakers.turns.size(), 2u);
+    EXPECT_THAT(platform::files::read(*model->transcriptFile(id)),
+                testing::HasSubstr("Speaker 1: Utterance 1."));
+}
+
+TEST_F(RecordingTests, TheLatestCrashIsMended) {
+    const auto meeting = [&](double secondsAgo, std::vector<double> ends) {
+        TranscriptStore store(services.databasePath);
+        const auto id = store.createMeeting("Call", loop.start - secondsAgo).id;
+        for (const double end : ends) store.append({id, end - 1, end, Speaker::me, "Hello.", {}});
+        return id;
+    };
+    const auto lengthsInSeconds = [&] {
+        std::vector<double> lengths;
+        for (const Meeting& each : state().meetings)
+            lengths.push_back(each.endedAt ? std::round(*each.endedAt - each.startedAt) : -1);
+        return lengths;
+    };
+    for (int old = 0; old < 4; ++old) meeting(9000 + old, {});
+    meeting(2000, {754.5, 12});
+    meeting(1000, {});
+
+    services.isOnlyCopy = false; // it may be recording
+    start();
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, -1, -1, -1, -1, -1));
+    services.isOnlyCopy = true;
+    start();
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 755, 0, 0, 0, -1));
+    EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
+}
+
+TEST_F(RecordingTests, AnApplicationThatGoesDuringARecordingStoresWhatWasSaid) {
+    start();
+    record();
+    microphone->say();
+    model.reset();
+    platform::waitForAllTasks();
+    const auto stored = TranscriptStore(services.databasePath).meetings(-1);
+    ASSERT_EQ(stored.size(), 1u);
+    EXPECT_TRUE(stored.front().endedAt);
+    EXPECT_EQ(TranscriptStore(services.databasePath).segmentCount(stored.front().id), 1);
+}
+
+} // namespace

@@ -1,0 +1,177 @@
+#pragma once
+
+#include "Lavena/Model/AppModel.h"
+#include "LavenaAudio/AudioSource.h"
+#include "LavenaCore/Settings/SettingsStore.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "LavenaSpeakers/DiarizationEngine.h"
+#include "LavenaTranscription/WhisperTranscriber.h"
+#include "Platform/Net/Http.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/MainLoop.h"
+#include "Platform/Tasks/Stream.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/LavenaTranscription/ScriptedMeeting.h"
+#include "Tests/Support/Desktop.h"
+#include "Tests/Support/Environment.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+/// An application on a day that passes as fast as it can: real database, settings, files and chats; the
+/// sound, those who recognise it and the desktop do what the test says. Each of these may block, so none may
+/// be called on the loop's thread: that is a failure of any test.
+class ScriptedApplication : public testing::Test {
+protected:
+    using Model = lavena::AppModel;
+
+    ScriptedApplication() : home_("HOME", folder.path().string()), language_("en_US.UTF-8"), services(loop) {
+        using namespace lavena;
+        services.databasePath = folder / "data/lavena.sqlite";
+        services.transcriptServer = "/usr/bin/lavena-mcp";
+        services.keyring = keyring;
+        services.autostart = autostart;
+        services.notifications = notifications;
+        services.opener = opener;
+        services.installedApplications = [] { return std::set<std::string>{"us.zoom.xos"}; };
+        services.transcriber = recogniser;
+        services.diarization =
+            std::make_shared<DiarizationEngine>([this](const auto&, DiarizationEngine::Heard&) {
+                mustNotBeTheLoop();
+                findSpeakers();
+                return turns;
+            });
+        services.audioActivity = [this] {
+            mustNotBeTheLoop();
+            const std::lock_guard lock(mutex_);
+            return activity_;
+        };
+        services.audioSources = [this]() -> std::vector<std::shared_ptr<AudioSource>> {
+            mustNotBeTheLoop();
+            microphone = std::make_shared<HandedSource>(Speaker::me, startMicrophone);
+            others = std::make_shared<HandedSource>(Speaker::others, startOthers);
+            return {microphone, others};
+        };
+        services.requestMicrophone = [] { return PermissionState::granted; };
+        services.findProgram = [](ChatEngine) { return std::nullopt; };
+        services.updateTransport = [](const platform::HttpRequest&) -> platform::HttpResponse {
+            throw platform::Error("no network in tests");
+        };
+        change([&](LavenaSettings& settings) {
+            settings.onboardingDone = true;
+            settings.echoSuppression = false; // it holds utterances back for seconds
+            settings.transcriptFolder = (folder / "transcripts").string();
+        });
+    }
+    ~ScriptedApplication() override {
+        model.reset();
+        platform::waitForAllTasks();
+    }
+
+    /// The settings with which the application will start.
+    void change(const std::function<void(lavena::LavenaSettings&)>& change) const {
+        lavena::SettingsStore store(folder / "data/settings.json");
+        auto settings = store.load();
+        change(settings);
+        store.save(settings);
+    }
+    /// Starts the application, with its speech model loaded.
+    void start() {
+        model = std::make_unique<Model>(services);
+        model->prepareModel();
+        settle();
+    }
+    /// Until nothing runs beside the loop but a recording.
+    void settle() {
+        ASSERT_TRUE(loop.runUntil([this] { return !model->isBusy(); }));
+        loop.runDue();
+    }
+    /// Lets the time go by: at first in the steps in which the application looks for calls, then in minutes,
+    /// as on a computer with much to do.
+    void pass(double seconds) {
+        for (double passed = 0; passed < seconds;) {
+            const double step = std::min(seconds - passed, passed < 30 ? 2.0 : 60.0);
+            loop.advance(step);
+            settle();
+            passed += step;
+        }
+    }
+    void waitFor(const std::function<bool()>& condition) { ASSERT_TRUE(loop.runUntil(condition)); }
+
+    void record() {
+        model->startMeeting();
+        settle();
+        ASSERT_TRUE(state().recording.isRecording());
+    }
+    void stop() {
+        model->stopMeeting(Model::StopReason::manual);
+        settle();
+        ASSERT_TRUE(state().recording.isIdle());
+    }
+
+    /// From now on these applications hold the microphone.
+    void call(const std::vector<std::string>& identifiers) {
+        const std::lock_guard lock(mutex_);
+        activity_.clear();
+        for (const std::string& identifier : identifiers)
+            activity_.push_back({identifier, identifier, "App " + identifier, {}, true, true});
+    }
+
+    const lavena::AppState& state() const { return model->state(); }
+    std::vector<std::string> titles() const {
+        std::vector<std::string> titles;
+        for (const auto& meeting : state().meetings) titles.push_back(meeting.title);
+        return titles;
+    }
+
+    void mustNotBeTheLoop() const { EXPECT_NE(std::this_thread::get_id(), loopThread_); }
+
+    const platform::TemporaryFolder folder;
+
+private:
+    const std::thread::id loopThread_ = std::this_thread::get_id();
+    const test::ScopedEnvironment home_;
+    const test::ScopedLanguage language_;
+    std::mutex mutex_;
+    std::vector<lavena::AudioClientActivity> activity_;
+
+protected:
+    /// Says "utterance 1", "utterance 2" and so on unless told otherwise.
+    struct Recogniser : lavena::WhisperTranscriber {
+        Recogniser() : WhisperTranscriber(Settings()) {}
+        void prepare(const PhaseCallback& onPhase) override { load(onPhase); }
+        std::string transcribe(std::span<const float>) override {
+            before();
+            return "Utterance " + std::to_string(++count) + ".";
+        }
+        lavena::RecognisedSpeech transcribeWords(std::span<const float> samples) override {
+            const std::string text = transcribe(samples);
+            return {text, {{text, 0, 1}}};
+        }
+
+        std::function<void(const PhaseCallback&)> load = [](const PhaseCallback&) {};
+        std::function<void()> before = [] {}; ///< each utterance
+        std::atomic<int> count = 0;
+    };
+
+    platform::ManualMainLoop loop;
+    const std::shared_ptr<Recogniser> recogniser = std::make_shared<Recogniser>();
+    std::vector<lavena::SpeakerTurn> turns;     ///< what every speaker pass finds
+    std::function<void()> findSpeakers = [] {}; ///< before it finds them
+    const std::shared_ptr<test::Keyring> keyring = std::make_shared<test::Keyring>();
+    const std::shared_ptr<test::Autostart> autostart = std::make_shared<test::Autostart>();
+    const std::shared_ptr<test::Notifications> notifications = std::make_shared<test::Notifications>();
+    const std::shared_ptr<test::Opener> opener = std::make_shared<test::Opener>();
+    std::function<void()> startMicrophone = [] {}, startOthers = [] {};
+    std::shared_ptr<HandedSource> microphone, others; ///< of the last recording
+
+    lavena::AppServices services;
+    std::unique_ptr<Model> model;
+};

@@ -1,0 +1,138 @@
+#include "Lavena/Texts/L.h"
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "Tests/Lavena/Model/ScriptedApplication.h"
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class SettingsTests : public ScriptedApplication {
+protected:
+    LavenaSettings saved() const { return SettingsStore(folder / "data/settings.json").load(); }
+};
+
+TEST_F(SettingsTests, AreSavedInTheOrderOfTheirChanges) {
+    start();
+    for (int change = 0; change < 50; ++change)
+        model->update([&](LavenaSettings& settings) { settings.vocabulary = std::to_string(change); });
+    model.reset();
+    platform::waitForAllTasks();
+    EXPECT_EQ(saved().vocabulary, "49");
+}
+
+TEST_F(SettingsTests, ThatCantBeSavedAreInForceAndSaidToBeLost) {
+    start();
+    platform::files::remove(folder / "data/settings.json");
+    platform::files::createFolder(folder / "data/settings.json");
+    model->update([](LavenaSettings& settings) { settings.language = "de"; });
+    settle();
+    EXPECT_EQ(state().settings.language, "de");
+    EXPECT_THAT(state().banner->message, HasSubstr("Could not save the settings: "));
+}
+
+TEST_F(SettingsTests, AnotherSpeechModelWaitsToBePrepared) {
+    platform::Stream<bool> mayGoOn;
+    recogniser->load = [&](const WhisperTranscriber::PhaseCallback& onPhase) {
+        mayGoOn.next();
+        onPhase({WhisperTranscriber::Phase::Kind::loading});
+    };
+    model = std::make_unique<Model>(services);
+    model->prepareModel();
+    const auto folderOfModel = folder / "data/models/models/tensylinc/auralex-coreml/openai_whisper-small";
+    for (const char* part : {"AudioEncoder", "TextDecoder", "MelSpectrogram"})
+        platform::files::createFolder(folderOfModel / (std::string(part) + ".mlmodelc"));
+    model->update([](LavenaSettings& settings) { settings.speechModel = "small"; });
+    EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
+    mayGoOn.push(true);
+    settle(); // what comes of the model before is nobody's business
+    EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::downloaded);
+    EXPECT_EQ(recogniser->settings().model, "small");
+
+    mayGoOn.finish();
+    model = std::make_unique<Model>(services); // loads it by itself
+    settle();
+    EXPECT_EQ(state().modelStatus.kind, ModelStatus::Case::ready);
+}
+
+TEST_F(SettingsTests, ADeletedMeetingsNeighbourIsShown) {
+    std::vector<std::int64_t> ids; // C, B, A: the newest stands first in the list
+    for (const char* title : {"C", "B", "A"})
+        ids.push_back(
+            TranscriptStore(services.databasePath).createMeeting(title, loop.start - 100 + ids.size()).id);
+    start();
+    const auto deleteShown = [&](std::int64_t id) {
+        model->setSelection(SidebarItem{id});
+        model->deleteMeeting(id);
+        settle();
+        return state().meeting ? state().meeting->title : "";
+    };
+    EXPECT_EQ(deleteShown(ids[1]), "C");
+    EXPECT_EQ(deleteShown(ids[0]), "A");
+    EXPECT_EQ(deleteShown(ids[2]), "");
+    EXPECT_EQ(state().selection, SidebarItem::setup());
+}
+
+TEST_F(SettingsTests, UpdatesAreLookedForOnceAWeek) {
+    int checks = 0;
+    std::string version = "99.1";
+    services.updateTransport = [&](const platform::HttpRequest&) {
+        ++checks;
+        return platform::HttpResponse{.status = version.empty() ? 500 : 200,
+                                      .body = R"({"version":")" + version +
+                                              R"(","url":"https://lavena.example","minimumMacOS":"99"})"};
+    };
+    change([&](LavenaSettings& settings) {
+        settings.checkUpdatesAutomatically = true;
+        settings.lastUpdateCheck = loop.start - 6.9 * 24 * 3600;
+    });
+    start();
+    EXPECT_EQ(checks, 0);
+    loop.advance(6 * 3600);
+    settle();
+    EXPECT_EQ(state().updateState.info.version, "99.1");
+    EXPECT_THAT(notifications->posted(), testing::SizeIs(1));
+    EXPECT_EQ(*state().settings.lastUpdateCheck - loop.now(), 0);
+
+    version = "";
+    model->checkForUpdates(true);
+    model->checkForUpdates(true);
+    settle();
+    EXPECT_EQ(state().updateState.kind, UpdateState::Case::failed);
+    EXPECT_EQ(checks, 2);
+}
+
+TEST_F(SettingsTests, CommandsForAIProgramsSurviveTheShell) {
+    for (const std::string path : {"/opt/My Apps/lavena-mcp", "/home/it's/$HOME/`id`/a\"b\\c!/lavena-mcp"}) {
+        services.transcriptServer = path;
+        for (const bool isUsual : {true, false}) {
+            const test::ScopedEnvironment home("HOME", isUsual ? folder.path().string()
+                                                               : (folder / "elsewhere").string());
+            services.databasePath = folder / ".local/share/Lavena/lavena.sqlite";
+            model = std::make_unique<Model>(services);
+            const std::string database = "LAVENA_DB=" + services.databasePath.string();
+            for (const std::string& command :
+                 {model->claudeCodeCommand(), model->codexCommand(), model->geminiCommand()}) {
+                const auto result =
+                    platform::run({"/bin/bash",
+                                   {"-c", "claude() { printf '%s\\n' \"$@\"; }; codex() { claude \"$@\"; }; "
+                                          "gemini() { claude \"$@\"; }; " +
+                                              command}},
+                                  "");
+                std::vector<std::string_view> words = platform::text::split(result.output, "\n");
+                words.pop_back();
+                EXPECT_EQ(words.back(), path) << command;
+                EXPECT_EQ(words[words.size() - 2] == database, !isUsual) << command;
+            }
+            const JSONValue config = JSONValue::parse(model->mcpJSONConfig());
+            const JSONValue* server = config.find("mcpServers")->find("lavena");
+            EXPECT_EQ(*server->findText("command"), path);
+            EXPECT_EQ(server->find("env") != nullptr, !isUsual);
+        }
+    }
+}
+
+} // namespace

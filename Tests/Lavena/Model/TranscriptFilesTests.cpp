@@ -1,0 +1,185 @@
+#include "Platform/Text/WhiteSpace.h"
+#include "Tests/Lavena/Model/ScriptedApplication.h"
+
+using namespace lavena;
+using platform::text::replacing;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+class TranscriptFilesTests : public ScriptedApplication {
+protected:
+    /// A finished meeting of the user and two others.
+    std::int64_t storeMeeting() const {
+        TranscriptStore store(services.databasePath);
+        const auto id = store.createMeeting("Plan", loop.start - 3600).id;
+        store.append({id, 1, 2, Speaker::me, "Hello there.", {}});
+        store.append(
+            {id, 3, 6, Speaker::others, "Good morning. Hi.", {{"Good morning.", 3, 4}, {" Hi.", 5, 6}}});
+        store.append({id, 7, 8, Speaker::me, "Let us begin.", {}});
+        store.replaceSpeakerTurns(id, {{3, 4, 1}, {5, 6, 2}}, 8, true);
+        store.endMeeting(id, loop.start - 3000);
+        return id;
+    }
+    /// The only file.
+    platform::Path file() const {
+        const auto files = platform::files::list(folder / "transcripts");
+        return files.size() == 1 ? files.front() : platform::Path();
+    }
+    std::string text() const { return platform::files::read(file()); }
+    void edit(const std::string& what, const std::string& with) const {
+        const std::string before = text(), after = replacing(before, what, with);
+        ASSERT_NE(before, after) << what;
+        platform::files::write(file(), after);
+    }
+    void reveal(std::int64_t id) {
+        model->revealTranscriptFile(id);
+        settle();
+    }
+};
+
+TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
+    const auto id = storeMeeting();
+    start();
+    reveal(id);
+    const std::string whole = text();
+    ASSERT_THAT(whole, HasSubstr("- [00:00:05] Speaker 2: Hi.\n"));
+    const std::string end =
+        whole.substr(whole.find("- End:"), whole.find("\n## Transcript") - whole.find("- End:"));
+
+    const struct {
+        const char* what;
+        std::vector<std::pair<std::string, std::string>> changes;
+        bool isKept;
+    } cases[] = {
+        {"nothing", {}, false},
+        {"another editor's line ends", {{"\n", "\r\n"}}, false},
+        {"the speakers weren't told apart yet",
+         {{"Speaker 1: Good morning.\n- [00:00:05] Speaker 2: Hi.", "Others: Good morning. Hi."}},
+         false},
+        {"a crash: the last utterance is missing, and the end",
+         {{end, ""}, {"- [00:00:07] Me: Let us begin.\n", ""}},
+         false},
+        {"a crash: an utterance came late", {{end, ""}, {"- [00:00:01] Me: Hello there.\n", ""}}, false},
+        {"written on a Polish desktop",
+         {{"- End:", "- Koniec:"},
+          {"## Transcript", "## Transkrypcja"},
+          {"Me:", "Ja:"},
+          {"Speaker ", "Rozmówca "}},
+         false},
+        {"a word", {{"begin", "start"}}, true},
+        {"a word, after a crash", {{end, ""}, {"begin", "start"}}, true},
+        {"a note", {{"- [00:00:07]", "Ask Anna!\n- [00:00:07]"}}, true},
+        {"a line taken out", {{"- [00:00:07] Me: Let us begin.\n", ""}}, true},
+        {"a speaker's name in the lines", {{"Speaker 2: ", "Ewa: "}}, true},
+        {"the heading", {{"# Plan", "# Plans"}}, true},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        std::string changed = whole;
+        for (const auto& [what, with] : each.changes) changed = replacing(changed, what, with);
+        ASSERT_EQ(changed == whole, each.changes.empty());
+        platform::files::write(file(), changed);
+        start(); // knows nothing of what was written before
+        reveal(id);
+        EXPECT_EQ(text(), each.isKept ? changed : whole);
+        EXPECT_EQ(opener->requests().back(), "show " + file().string());
+    }
+}
+
+TEST_F(TranscriptFilesTests, NamesTypedIntoTheFileReachTheTranscript) {
+    const auto id = storeMeeting();
+    start();
+    model->setSelection(SidebarItem{id});
+    reveal(id);
+    edit("Speaker 1 =", "Speaker 1 = Anna");
+    pass(4);
+    EXPECT_THAT(text(), HasSubstr("Anna: Good morning."));
+    EXPECT_EQ(state().speakers.names, (std::map<int, std::string>{{1, "Anna"}}));
+
+    // In a file with changes of his own the user's names count all the same.
+    edit("Let us begin.", "Let us begin!");
+    edit("Speaker 2 =", "Speaker 2 = Ewa");
+    pass(4);
+    EXPECT_THAT(text(), HasSubstr("Speaker 2: Hi."));
+    EXPECT_EQ(state().speakers.names.at(2), "Ewa");
+
+    // A name that was typed while Lavena didn't run.
+    platform::files::remove(file());
+    reveal(id);
+    model.reset();
+    edit("Speaker 1 = Anna", "Speaker 1 = Olga");
+    start();
+    pass(4);
+    EXPECT_THAT(text(), HasSubstr("Olga: Good morning."));
+}
+
+TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
+    start();
+    record();
+    const auto say = [&](int utterance) {
+        microphone->say();
+        waitFor([&] { return std::ssize(state().segments) == utterance; });
+    };
+    say(1);
+    pass(9);
+    EXPECT_FALSE(platform::files::exists(folder / "transcripts"));
+    say(2); // doesn't put it off
+    pass(1);
+    EXPECT_THAT(text(), HasSubstr("Utterance 2."));
+
+    edit("Utterance 1.", "Utterance one.");
+    say(3);
+    pass(10);
+    EXPECT_THAT(text(), Not(HasSubstr("Utterance 3."))); // it's the user's now
+    platform::files::remove(file());
+    say(4);
+    stop();
+    EXPECT_THAT(text(), HasSubstr("Utterance 4."));
+    EXPECT_THAT(text(), HasSubstr("- End: "));
+}
+
+TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
+    const auto id = storeMeeting();
+    start();
+    reveal(id);
+    edit("Speaker 1 =", "Speaker 1 = Anna");
+    model->renameMeeting(id, " Plan 10:30/Q3 \n");
+    settle();
+    EXPECT_THAT(file().string(), testing::EndsWith(" Plan 10-30-Q3.md"));
+    EXPECT_THAT(text(), testing::StartsWith("# Plan 10:30/Q3\n"));
+    EXPECT_THAT(text(), HasSubstr("Anna: Good morning."));
+    EXPECT_THAT(titles(), ElementsAre("Plan 10:30/Q3"));
+
+    edit("Let us begin.", "Let us begin!");
+    model->renameMeeting(id, "Budget");
+    settle();
+    EXPECT_THAT(file().string(), testing::EndsWith(" Budget.md"));
+    EXPECT_THAT(text(), testing::StartsWith("# Plan 10:30/Q3\n"));
+
+    const auto kept = file();
+    model->deleteMeeting(id);
+    settle();
+    EXPECT_THAT(titles(), IsEmpty());
+    EXPECT_EQ(file(), kept);
+}
+
+TEST_F(TranscriptFilesTests, WhatCantBeWrittenIsTold) {
+    const auto id = storeMeeting();
+    start();
+    reveal(id);
+    const auto taken = file();
+    platform::files::remove(taken);
+    platform::files::createFolder(taken);
+    reveal(id);
+    ASSERT_TRUE(state().banner);
+    EXPECT_EQ(opener->requests().back(), "open " + (folder / "transcripts").string());
+    EXPECT_THAT(state().banner->message, HasSubstr((folder / "transcripts").string()));
+    // It goes into the report for support, where no title belongs.
+    EXPECT_THAT(model->diagnostics().report(), Not(HasSubstr("Plan")));
+}
+
+} // namespace

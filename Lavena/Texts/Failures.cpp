@@ -8,14 +8,15 @@
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Desktop/DesktopError.h"
+#include "Platform/Models/MLModelError.h"
 #include "Platform/Net/Http.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "TensylCore/Hub/HubErrors.h"
-#include "VantorAudio/ModelHub/DownloadError.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace lavena::L {
 
@@ -155,33 +156,30 @@ std::string sentence(const platform::FileError& error) {
     case platform::FileError::Case::other:
         break;
     }
-    return filled({"Nie można użyć „{}”.", "“{}” cannot be used."}, path);
+    const char* reason = strerrordesc_np(error.number);
+    return filled({"Nie można użyć „{}” ({}).", "“{}” cannot be used ({})."}, path,
+                  reason ? reason : std::to_string(error.number));
 }
 
+/// From the other programs' sound; what is wrong with the microphone is an AudioCaptureError.
 std::string sentence(const platform::AudioError& error) {
     using Case = platform::AudioError::Case;
-    switch (error.kind) {
-    case Case::noInputDevice:
-        return sentence(AudioCaptureError(AudioCaptureError::Case::noInputDevice));
-    case Case::captureDenied:
-        return sentence(AudioCaptureError(AudioCaptureError::Case::microphoneDenied));
-    case Case::serverUnavailable:
-    case Case::serverLost:
+    if (error.kind == Case::serverUnavailable || error.kind == Case::serverLost)
         return Text{"Serwer dźwięku nie działa. Spróbuj ponownie za chwilę.",
                     "The sound server is not running. Try again in a moment."}();
-    default:
-        return sentence(AudioCaptureError(AudioCaptureError::Case::engine, error.what()));
-    }
+    return sentence(AudioCaptureError(AudioCaptureError::Case::engine, error.what()));
 }
 
 std::string sentence(const platform::DesktopError& error) {
     switch (error.kind) {
-    case platform::DesktopError::Case::notInstalled:
-        return Text{"Lavena działa z folderu, w którym nie jest zainstalowana. Najpierw ją zainstaluj.",
-                    "Lavena runs from a folder in which it is not installed. Install it first."}();
     case platform::DesktopError::Case::unavailable:
-        return filled({"Ten system nie udostępnia tej funkcji: {}", "This system does not offer that: {}"},
-                      error.what());
+        return Text{"Usługa systemu nie odpowiada. Spróbuj ponownie za chwilę.",
+                    "A system service does not respond. Try again in a moment."}();
+    case platform::DesktopError::Case::noProgram:
+        return Text{"Nie znaleziono programu, który może to otworzyć.",
+                    "No program was found that can open this."}();
+    case platform::DesktopError::Case::notInstalled:
+        return Text{"Lavena nie jest zainstalowana w systemie.", "Lavena is not installed on the system."}();
     case platform::DesktopError::Case::refused:
         break;
     }
@@ -217,7 +215,8 @@ std::string describe(const std::exception& error) {
         return known->kind == tensyl::EnvironmentError::Case::offlineModeError
                    ? sentence(HttpError::Case::offline)
                    : modelDownloadFailed(known->what());
-    if (dynamic_cast<const vantor::DownloadError*>(&error)) return modelDownloadFailed(error.what());
+    if (dynamic_cast<const platform::MLModelError*>(&error))
+        return filled({"Nie udało się wczytać modelu: {}", "Could not load the model: {}"}, error.what());
     if (const auto* known = dynamic_cast<const auralex::WhisperError*>(&error))
         return known->errorDescription();
     return filled({"Wystąpił nieoczekiwany błąd: {}", "An unexpected error occurred: {}"}, error.what());

@@ -256,8 +256,7 @@ std::string indicatorName(MenuBarIcon::Indicator indicator, std::string_view sty
 
 std::string languageName(std::string_view code) {
     if (code == "auto") return Text{"wykrywaj automatycznie", "detect automatically"}();
-    // The recogniser's code for Javanese is not the official one.
-    return platform::languages::name(code == "jw" ? "jv" : code, isPolish() ? "pl" : "en");
+    return platform::languages::name(code, isPolish() ? "pl" : "en");
 }
 
 std::vector<std::string> sortedLanguages() {

@@ -12,6 +12,7 @@ public:
     enum class Case {
         unavailable,  ///< no session bus, no such service, or one that doesn't answer
         refused,      ///< by the user, when he was asked, or by the service
+        noProgram,    ///< no program opens such a thing
         notInstalled, ///< only an installed program can do this
     };
     DesktopError(Case kind, const std::string& message) : Error(message), kind(kind) {}

@@ -39,7 +39,7 @@ void launch(const std::string& uri) {
     });
     Failure failure;
     if (!g_app_info_launch_default_for_uri_finish(result.get(), failure.out()))
-        throw DesktopError(DesktopError::Case::unavailable,
+        throw DesktopError(DesktopError::Case::noProgram,
                            "No program opens " + uri + ": " + failure.message());
 }
 

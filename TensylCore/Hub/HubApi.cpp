@@ -167,7 +167,9 @@ std::string HubApi::httpGet(const std::string& url) const {
         requireStatus(response, url, 299);
         return std::move(response.body);
     } catch (const HttpError& error) {
-        throw HubClientError(HubClientError::Case::downloadError, error.what());
+        HubClientError failure(HubClientError::Case::downloadError, error.what());
+        failure.network = error.kind;
+        throw failure;
     }
 }
 

@@ -19,7 +19,7 @@ public:
         jsonSerialization, ///< the text is the whole message
         downloadError,
         fileNotFound,
-        networkError, ///< with `network`
+        networkError,
         resourceNotFound,
         configurationMissing,
         fileSystemError,
@@ -35,7 +35,7 @@ public:
     Case kind;
     std::string text;
     std::optional<int> statusCode;
-    std::optional<platform::HttpError::Case> network;
+    std::optional<platform::HttpError::Case> network; ///< the failed request behind it
 };
 
 /// The local mirror of the hub can't be used as it is.

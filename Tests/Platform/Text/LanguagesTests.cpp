@@ -39,6 +39,17 @@ TEST(LanguagesTests, NamesLanguages) {
         EXPECT_EQ(languages::name(row.code, row.in), row.name) << row.code;
 }
 
+TEST(LanguagesTests, WritesDatesAsTheirReadersDo) {
+    const Date date = calendar::fromUtc({2025, 3, 14, 22, 5, 59.9});
+    for (const auto& [zone, language, expected] : {std::tuple{"UTC", "pl-PL", "14 mar 2025, 22:05"},
+                                                   {"Europe/Warsaw", "pl-PL", "14 mar 2025, 23:05"},
+                                                   {"Europe/Warsaw", "en-US", "Mar 14, 2025, 11:05\u202FPM"},
+                                                   {"Asia/Tokyo", "en-US", "Mar 15, 2025, 7:05\u202FAM"}}) {
+        const test::ScopedTimeZone here(zone);
+        EXPECT_EQ(languages::dateAndTime(date, language), expected) << zone;
+    }
+}
+
 TEST(LanguagesTests, SortsAsDictionariesDo) {
     EXPECT_LT(languages::compare("łąka", "mak", "pl"), 0);
     EXPECT_GT(languages::compare("łąka", "luty", "pl"), 0);

@@ -416,6 +416,20 @@ std::size_t File::read(void* buffer, std::size_t size) {
     return done;
 }
 
+std::size_t File::readAt(std::uint64_t offset, void* buffer, std::size_t size) const {
+    std::size_t done = 0;
+    while (done < size) {
+        ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + done, size - done,
+                            static_cast<off_t>(offset + done));
+        if (got == 0) break;
+        if (got > 0)
+            done += static_cast<std::size_t>(got);
+        else if (errno != EINTR)
+            fail("read", path_);
+    }
+    return done;
+}
+
 void File::write(const void* data, std::size_t size) {
     std::size_t done = 0;
     while (done < size) {

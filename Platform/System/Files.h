@@ -105,6 +105,8 @@ public:
 
     /// Fewer bytes than asked only at the end; 0 at the end.
     std::size_t read(void* buffer, std::size_t size);
+    /// The same from any place of a file, which moves nothing: for any number of threads.
+    std::size_t readAt(std::uint64_t offset, void* buffer, std::size_t size) const;
     void write(const void* data, std::size_t size);
     void write(std::string_view data) { write(data.data(), data.size()); }
     void seek(std::uint64_t offset);

@@ -4,9 +4,18 @@
 #include "LavenaCore/Records/Speaker.h"
 
 #include <exception>
+#include <optional>
 #include <span>
 
 namespace lavena {
+
+/// A piece of 16 kHz mono sound.
+struct TimedSamples {
+    std::span<const float> samples;
+    /// When the first of them was heard, in platform::clocks::steadySeconds(). Without a time, the last one
+    /// counts as heard just now.
+    std::optional<double> time = {};
+};
 
 /// Where the sound of one side of a meeting comes from: a device, the other programs, a file.
 class AudioSource {
@@ -21,8 +30,8 @@ public:
     /// started. Never throws.
     virtual void stop() = 0;
 
-    /// Hears all sound in order, 16 kHz mono, on a thread of the source's own. The last sample is the newest.
-    LockedCallback<std::span<const float>> onSamples;
+    /// Hears all sound in order, on a thread of the source's own. It may come late, if it has its time.
+    LockedCallback<TimedSamples> onSamples;
     /// Hears what goes wrong while running.
     LockedCallback<std::exception_ptr> onError;
 };

@@ -1,11 +1,12 @@
 #include "LavenaAudio/MicrophoneCapture.h"
 
 #include "LavenaAudio/AudioCaptureError.h"
-#include "LavenaAudio/PCMConverter.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/SampleConverter.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -13,6 +14,7 @@ namespace lavena {
 
 using platform::AudioError;
 using platform::AVAudioPCMBuffer;
+using platform::SampleConverter;
 
 namespace {
 
@@ -41,17 +43,14 @@ void MicrophoneCapture::stop() {
 /// Under the lock.
 void MicrophoneCapture::record() {
     try {
-        microphone_.start(
-            [this, converter = std::make_shared<PCMConverter>()](const AVAudioPCMBuffer& buffer) {
-                std::vector<float> samples;
-                try {
-                    samples = converter->convert(buffer);
-                } catch (const AudioError&) {
-                    return; // a tenth of a second is lost, and the meeting goes on
-                }
-                if (buffer.format().channelCount > 2) amplify(samples);
-                if (!samples.empty()) onSamples(samples);
-            });
+        microphone_.start([this, converter = std::make_shared<std::optional<SampleConverter>>()](
+                              const AVAudioPCMBuffer& buffer) {
+            if (!*converter) converter->emplace(buffer.format().sampleRate, 16'000);
+            std::vector<float> samples;
+            (*converter)->convert(buffer.mean(), samples);
+            if (buffer.format().channelCount > 2) amplify(samples);
+            if (!samples.empty()) onSamples({samples});
+        });
     } catch (const AudioError& error) {
         using Case = AudioCaptureError::Case;
         if (error.kind == AudioError::Case::noInputDevice) throw AudioCaptureError(Case::noInputDevice);

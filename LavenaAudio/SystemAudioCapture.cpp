@@ -7,7 +7,7 @@ namespace lavena {
 void SystemAudioCapture::start() {
     audio_.start(
         [this](const platform::AVAudioPCMBuffer& buffer) {
-            onSamples({buffer.floatChannelData(0), buffer.frameLength()});
+            onSamples({{buffer.floatChannelData(0), buffer.frameLength()}});
         },
         [this](const std::exception_ptr& error) { onError(error); });
 }

@@ -12,7 +12,7 @@
 
 namespace lavena {
 
-using platform::clocks::uptimeSeconds;
+using platform::clocks::steadySeconds;
 
 namespace {
 
@@ -29,7 +29,7 @@ TranscriptionPipeline::TranscriptionPipeline(std::shared_ptr<TranscriptStore> st
                                              std::shared_ptr<SpeakerAudioBuffer> speakerAudio)
     : store_(std::move(store)),
       meetingId_(meetingId),
-      startUptime_(uptimeSeconds() - std::max(0.0, platform::Date::now() - meetingStart)),
+      startTime_(steadySeconds() - std::max(0.0, platform::Date::now() - meetingStart)),
       transcriber_(std::move(transcriber)),
       filter_(std::move(filter)),
       echoSuppression_(echoSuppression),
@@ -40,7 +40,7 @@ TranscriptionPipeline::~TranscriptionPipeline() {
     drain();
 }
 
-double TranscriptionPipeline::meetingSeconds() const { return uptimeSeconds() - startUptime_; }
+double TranscriptionPipeline::meetingSeconds() const { return steadySeconds() - startTime_; }
 
 void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sources) {
     sources_ = std::move(sources);
@@ -50,7 +50,7 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
     }
     for (const auto& source : sources_) {
         const Speaker speaker = source->speaker();
-        source->onSamples = [this, speaker](std::span<const float> samples) { ingest(samples, speaker); };
+        source->onSamples = [this, speaker](const TimedSamples& sound) { ingest(sound, speaker); };
         source->onError = [this, speaker](const std::exception_ptr& error) {
             if (onSourceError) onSourceError(speaker, error);
         };
@@ -112,18 +112,20 @@ void TranscriptionPipeline::drain() {
     persist(held);
 }
 
-void TranscriptionPipeline::ingest(std::span<const float> samples, Speaker speaker) {
+void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     std::vector<Utterance> completed;
     {
         std::lock_guard lock(mutex_);
         const auto found = segmenters_.find(speaker);
         if (found == segmenters_.end()) return;
         SpeechSegmenter& segmenter = found->second;
-        const auto begin = std::int64_t(meetingSeconds() * sampleRate) - std::int64_t(samples.size());
-        const std::int64_t gap = begin - segmenter.position();
+        const double duration = double(sound.samples.size()) / sampleRate;
+        const double begin = sound.time ? *sound.time - startTime_ : meetingSeconds() - duration;
+        const std::int64_t gap = std::int64_t(begin * sampleRate) - segmenter.position();
         if (gap > toleratedGap) completed = segmenter.advanceSilence(gap);
-        if (speaker == Speaker::others && speakerAudio_) speakerAudio_->append(samples, segmenter.position());
-        std::ranges::move(segmenter.feed(samples), std::back_inserter(completed));
+        if (speaker == Speaker::others && speakerAudio_)
+            speakerAudio_->append(sound.samples, segmenter.position());
+        std::ranges::move(segmenter.feed(sound.samples), std::back_inserter(completed));
     }
     enqueue(std::move(completed), speaker);
 }

@@ -15,7 +15,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <span>
 #include <vector>
 
 namespace lavena {
@@ -24,6 +23,7 @@ class AudioSource;
 class SpeakerAudioBuffer;
 class SpeechTranscriber;
 class TranscriptStore;
+struct TimedSamples;
 
 /// Writes one meeting into the database while it goes on: the sound of its sources is cut into utterances,
 /// recognised one after the other and stored. Times are seconds from the meeting's start.
@@ -63,7 +63,7 @@ private:
     };
 
     double meetingSeconds() const; ///< now
-    void ingest(std::span<const float> samples, Speaker speaker);
+    void ingest(const TimedSamples& sound, Speaker speaker);
     void enqueue(std::vector<Utterance> utterances, Speaker speaker);
     void changeBacklog(std::int64_t difference);
     void recognise(const Item& item);
@@ -72,7 +72,7 @@ private:
 
     const std::shared_ptr<TranscriptStore> store_;
     const std::int64_t meetingId_;
-    const double startUptime_;
+    const double startTime_; ///< of the meeting, by the clock that stands still while the machine sleeps
     const std::shared_ptr<SpeechTranscriber> transcriber_;
     const HallucinationFilter filter_;
     const bool echoSuppression_;

@@ -9,11 +9,11 @@ void FileSource::start() {
     constexpr std::size_t chunk = 1600;
     for (std::span<const float> rest = samples_; !rest.empty();) {
         const auto next = rest.first(std::min(chunk, rest.size()));
-        onSamples(next);
+        onSamples({next});
         rest = rest.subspan(next.size());
     }
     samples_ = std::vector<float>(); // "= {}" would keep the memory
-    onSamples(std::vector<float>(16'000));
+    onSamples({std::vector<float>(16'000)});
 }
 
 } // namespace lavena::cli

@@ -1,7 +1,8 @@
-#include "Auralex/Audio/AudioFileReader.h"
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/Constants.h"
 #include "Auralex/Models/WhisperError.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/SampleReader.h"
 #include "Platform/System/Files.h"
 #include "TensylCore/Runtime/Logging.h"
 
@@ -14,15 +15,16 @@ std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, c
     if (!platform::files::exists(fromPath))
         throw WhisperError(WhisperError::Case::loadAudioFailed,
                            "Resource path does not exist " + fromPath.string());
-    AudioFileReader reader(fromPath, channelMode, startTime, endTime);
+    platform::SampleReader reader(
+        fromPath, Constants::sampleRate, [&](const auto& piece) { return convertToMono(piece, channelMode); },
+        startTime, endTime);
     std::vector<float> samples;
     try {
-        // Growing step by step, a long recording would stand in memory twice.
-        samples.reserve(reader.estimatedCount() + Constants::sampleRate);
-    } catch (const std::exception&) {
-        // The header promises more than the machine can hold. The sound may be shorter.
+        samples = reader.readAll();
+    } catch (const platform::AudioError& error) {
+        throw WhisperError(WhisperError::Case::loadAudioFailed,
+                           std::string("Failed to read audio file: ") + error.what());
     }
-    while (!reader.isAtEnd()) reader.read(samples, Constants::defaultWindowSamples);
     tensyl::Logging::logCurrentMemoryUsage("After loadAudio function");
     return samples;
 }

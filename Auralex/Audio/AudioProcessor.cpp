@@ -1,8 +1,8 @@
 #include "Auralex/Audio/AudioProcessor.h"
 
 #include "Auralex/Audio/EnergyVAD.h"
-#include "Auralex/Models/WhisperError.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Text/Numbers.h"
 #include "TensylCore/Runtime/Logging.h"
@@ -24,8 +24,9 @@ std::optional<platform::MLMultiArray> AudioProcessor::padOrTrimAudio(std::span<c
         return std::nullopt;
     }
     const platform::MLMultiArray window({toLength}, platform::MLMultiArrayDataType::float32);
-    std::copy_n(fromArray.begin() + startAt, std::min(toLength, std::ssize(fromArray) - startAt),
-                window.data<float>());
+    const auto length = static_cast<std::size_t>(std::min(toLength, std::ssize(fromArray) - startAt));
+    std::copy_n(fromArray.begin() + startAt, length, window.data<float>());
+    platform::cleanSamples({window.data<float>(), length});
     return window;
 }
 
@@ -80,12 +81,9 @@ bool AudioProcessor::isVoiceDetected(std::span<const float> relativeEnergy, floa
                                [&](float energy) { return energy > silenceThreshold; });
 }
 
-AVAudioPCMBuffer AudioProcessor::convertToMono(AVAudioPCMBuffer buffer, const ChannelMode& mode) {
+std::vector<float> AudioProcessor::convertToMono(const AVAudioPCMBuffer& buffer, const ChannelMode& mode) {
     const auto count = static_cast<int>(buffer.format().channelCount);
-    if (count < 2) return buffer;
-    if (!buffer.floatChannelData(0) || buffer.format().interleaved)
-        throw WhisperError(WhisperError::Case::audioProcessingFailed,
-                           "Buffer did not contain floatChannelData.");
+    if (count == 1) return buffer.mean();
     const auto channel = [&](int index) {
         return std::span<const float>(buffer.floatChannelData(index), buffer.frameLength());
     };
@@ -105,17 +103,14 @@ AVAudioPCMBuffer AudioProcessor::convertToMono(AVAudioPCMBuffer buffer, const Ch
         channels.push_back(0);
     }
 
-    AVAudioPCMBuffer mono(platform::AVAudioFormat::standard(buffer.format().sampleRate, 1),
-                          buffer.frameLength());
-    mono.setFrameLength(buffer.frameLength());
-    const std::span<float> mix(mono.floatChannelData(0), mono.frameLength());
+    std::vector<float> mix(buffer.frameLength());
     float peak = 0;
     for (const int index : channels) {
         platform::addScaled(mix, 1, channel(index));
         peak = std::max(peak, platform::largestMagnitude(channel(index)));
     }
     if (channels.size() > 1) platform::scale(mix, peak / std::max(0.0001f, platform::largestMagnitude(mix)));
-    return mono;
+    return mix;
 }
 
 std::optional<AudioProcessor::Image> AudioProcessor::createWaveformImage(std::span<const float> fromAudio,

@@ -57,12 +57,13 @@ public:
                           double chunkDurationSeconds, int maxBufferedChunks, std::int64_t maxChunkLength,
                           std::shared_ptr<const VoiceActivityDetector> vad = nullptr);
 
-    /// Of several channels, one as loud as the loudest. Another mix than the platform's converter makes.
-    static platform::AVAudioPCMBuffer convertToMono(platform::AVAudioPCMBuffer buffer,
-                                                    const ChannelMode& mode);
+    /// Of several channels, one as loud as the loudest.
+    static std::vector<float> convertToMono(const platform::AVAudioPCMBuffer& buffer,
+                                            const ChannelMode& mode);
 
     // Windows, and how loud they are. Energy is the root mean square of samples.
 
+    /// What is no sound in the samples becomes silence.
     static std::optional<platform::MLMultiArray> padOrTrimAudio(std::span<const float> fromArray,
                                                                 std::int64_t startAt, std::int64_t toLength);
     std::optional<AudioProcessorOutputType> padOrTrim(std::span<const float> fromArray, std::int64_t startAt,

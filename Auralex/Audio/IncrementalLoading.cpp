@@ -1,8 +1,8 @@
-#include "Auralex/Audio/AudioFileReader.h"
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Audio/VADAudioChunker.h"
 #include "Auralex/Models/Constants.h"
 #include "Auralex/Models/WhisperError.h"
+#include "Platform/Audio/SampleReader.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
 #include "TensylCore/Runtime/Logging.h"
@@ -47,12 +47,14 @@ struct IncrementalLoader {
     }
 
     void load() {
-        AudioFileReader reader(path, channelMode);
+        platform::SampleReader reader(path, Constants::sampleRate, [this](const auto& piece) {
+            return AudioProcessor::convertToMono(piece, channelMode);
+        });
         std::vector<float> pending;
         std::int64_t offset = 0; // of pending within the file
         while (!reader.isAtEnd()) {
-            while (std::ssize(pending) <= maxChunkLength && !reader.isAtEnd())
-                reader.read(pending, readAhead);
+            const std::size_t enough = std::max(pending.size() + readAhead, std::size_t(maxChunkLength) + 1);
+            while (pending.size() < enough && !reader.isAtEnd()) reader.read(pending);
             if (pending.empty()) return;
             std::int64_t done = 0;
             for (const AudioChunk& chunk : chunker.chunkAll(pending, maxChunkLength, std::nullopt)) {

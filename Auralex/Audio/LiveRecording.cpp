@@ -1,8 +1,8 @@
 #include "Auralex/Audio/AudioProcessor.h"
-#include "Auralex/Audio/SampleConverter.h"
 #include "Auralex/Models/Constants.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Text/Numbers.h"
 #include "TensylCore/Runtime/Logging.h"
 
@@ -20,6 +20,7 @@ namespace auralex {
 using platform::AudioError;
 using platform::AVAudioPCMBuffer;
 using platform::Microphone;
+using platform::SampleConverter;
 using tensyl::Logging;
 
 namespace {
@@ -91,8 +92,8 @@ struct AudioProcessor::Recorder {
             samples.assign(sound, sound + buffer.frameLength());
         } else {
             try {
-                if (!converter) converter.emplace(buffer.format());
-                converter->convert(buffer, samples);
+                if (!converter) converter.emplace(buffer.format().sampleRate, Constants::sampleRate);
+                converter->convert(buffer.mean(), samples);
             } catch (const AudioError& error) {
                 Logging::error(std::string("Failed to resample buffer: ") + error.what());
                 return;

@@ -12,7 +12,6 @@ inline constexpr int maxTokenContext = 224;
 inline constexpr std::int64_t sampleRate = 16'000;
 inline constexpr std::int64_t defaultWindowSamples = 480'000; ///< 30 s
 inline constexpr float secondsPerTimeToken = 0.02f;
-inline constexpr std::uint32_t defaultAudioReadFrameSize = 1'323'000;
 
 /// Language codes by lower-case English name, some by several names.
 const std::map<std::string, std::string>& languages();

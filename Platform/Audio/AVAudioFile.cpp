@@ -2,7 +2,9 @@
 
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/FileInput.h"
 #include "Platform/Audio/Resampler.h"
+#include "Platform/Audio/SampleConverter.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -26,10 +28,11 @@ struct Release {
     void operator()(T* object) const { release(&object); }
 };
 
-/// Decodes a file's sound from its start to its end, once.
-class Decoder {
+} // namespace
+
+class AVAudioFile::Decoder {
 public:
-    explicit Decoder(const Path& path) : path_(path) {
+    explicit Decoder(const Path& path) : path_(path), input_(path) {
         // The library's complaints arrive as error codes; its text would land in the terminal.
         av_log_set_level(AV_LOG_QUIET);
         open();
@@ -39,7 +42,8 @@ public:
         const int rate = atEnd_ ? parameters->sample_rate : frame_->sample_rate;
         const int channels = atEnd_ ? parameters->ch_layout.nb_channels : frame_->ch_layout.nb_channels;
         processingFormat_ = AVAudioFormat::standard(rate, std::max(channels, 0));
-        if (!processingFormat_.isValid()) throw unsupported("its sound has no rate or no channels");
+        if (!processingFormat_.isValid())
+            throw unsupported("no sound is like that: " + processingFormat_.description());
         runs_.resize(processingFormat_.channelCount);
         if (!atEnd_) convertFrame();
     }
@@ -73,25 +77,18 @@ private:
                 path_.string() + " cannot be read as sound: " + cause + "."};
     }
 
-    AudioError failure(AudioError::Case kind, int status) const {
-        char text[AV_ERROR_MAX_STRING_SIZE] = {};
-        av_strerror(status, text, sizeof text);
-        return {kind, path_.string() + " cannot be read: " + text};
-    }
-
     void open() {
         AVFormatContext* format = avformat_alloc_context();
-        // A path is never an address, and a play list inside a file reaches nothing but files.
+        format->pb = input_.context();
+        // A play list inside a file reaches nothing but files.
         AVDictionary* options = nullptr;
         av_dict_set(&options, "protocol_whitelist", "file", 0);
-        int status = avformat_open_input(&format, ("file:" + path_.string()).c_str(), nullptr, &options);
+        int status = avformat_open_input(&format, path_.c_str(), nullptr, &options);
         av_dict_free(&options);
         format_.reset(format); // freed and null after a failure
-        if (status == AVERROR(ENOENT))
-            throw AudioError(AudioError::Case::fileMissing, "There is no file " + path_.string() + ".");
-        if (status == AVERROR_INVALIDDATA) throw unsupported("no known kind of sound file");
         if (status >= 0) status = avformat_find_stream_info(format, nullptr);
-        if (status < 0) throw failure(AudioError::Case::fileUnreadable, status);
+        input_.rethrowFailure();
+        if (status < 0) throw unsupported("no known kind of sound file");
 
         const AVCodec* codec = nullptr;
         stream_ = av_find_best_stream(format, AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
@@ -108,7 +105,7 @@ private:
             codec_->pkt_timebase = format->streams[stream_]->time_base;
             status = avcodec_open2(codec_.get(), codec, nullptr);
         }
-        if (status < 0) throw failure(AudioError::Case::fileUnsupported, status);
+        if (status < 0) throw unsupported("its sound is damaged");
         packet_.reset(av_packet_alloc());
         frame_.reset(av_frame_alloc());
     }
@@ -129,10 +126,8 @@ private:
             av_packet_unref(packet_.get());
             status = av_read_frame(format_.get(), packet_.get());
         } while (status >= 0 && packet_->stream_index != stream_);
+        input_.rethrowFailure();
         if (status < 0) {
-            if (format_->pb && format_->pb->error < 0 && format_->pb->error != AVERROR_EOF) {
-                throw failure(AudioError::Case::fileUnreadable, format_->pb->error);
-            }
             avcodec_send_packet(codec_.get(), nullptr);
             return;
         }
@@ -142,6 +137,9 @@ private:
     void convertFrame() {
         const Resampler::Layout layout{static_cast<AVSampleFormat>(frame_->format), frame_->sample_rate,
                                        frame_->ch_layout.nb_channels};
+        taken_ = length_ = 0;
+        if (!AVAudioFormat::standard(layout.rate, static_cast<std::size_t>(layout.channels)).isValid())
+            return; // damaged
         if (!resampler_ || layout != layout_) {
             const Resampler::Layout target{AV_SAMPLE_FMT_FLTP, static_cast<int>(processingFormat_.sampleRate),
                                            static_cast<int>(processingFormat_.channelCount)};
@@ -156,9 +154,9 @@ private:
             if (run.size() < room) run.resize(room);
             pointers.push_back(reinterpret_cast<std::uint8_t*>(run.data()));
         }
-        taken_ = 0;
         length_ = resampler_->convert(pointers.data(), static_cast<int>(room), frame_->extended_data,
                                       soundFrames());
+        for (auto& run : runs_) cleanSamples({run.data(), length_});
     }
 
     /// How many of the frame's samples are sound. An MP4 file tells by the duration of its last packet what
@@ -172,6 +170,7 @@ private:
     }
 
     Path path_;
+    FileInput input_;
     std::unique_ptr<AVFormatContext, Release<AVFormatContext, avformat_close_input>> format_;
     std::unique_ptr<AVCodecContext, Release<AVCodecContext, avcodec_free_context>> codec_;
     std::unique_ptr<AVPacket, Release<AVPacket, av_packet_free>> packet_;
@@ -186,84 +185,45 @@ private:
     bool atEnd_ = false;
 };
 
-} // namespace
-
-struct AVAudioFile::State {
-    explicit State(const Path& file) : path(file), decoder(std::make_unique<Decoder>(file)) {}
-
-    Path path;
-    std::unique_ptr<Decoder> decoder;
-    std::int64_t decoded = 0;  ///< frames taken from the decoder
-    std::int64_t position = 0; ///< where the next read starts
-    std::optional<std::int64_t> length;
-
-    /// Decodes up to `position`. Jumps inside the file would be quicker and land some frames off in most
-    /// codecs.
-    void seek() {
-        if (position < decoded) {
-            decoder = std::make_unique<Decoder>(path);
-            decoded = 0;
-        }
-        while (decoded < position) {
-            const auto count = std::min<std::int64_t>(decoder->available(), position - decoded);
-            if (count == 0) return;
-            decoder->take(count);
-            decoded += count;
-        }
-    }
-};
-
-AVAudioFile::AVAudioFile(const Path& path) : state_(std::make_unique<State>(path)) {}
+AVAudioFile::AVAudioFile(const Path& path) : decoder_(std::make_unique<Decoder>(path)) {}
 AVAudioFile::~AVAudioFile() = default;
 AVAudioFile::AVAudioFile(AVAudioFile&&) noexcept = default;
 AVAudioFile& AVAudioFile::operator=(AVAudioFile&&) noexcept = default;
 
-const AVAudioFormat& AVAudioFile::processingFormat() const { return state_->decoder->processingFormat(); }
-
-std::int64_t AVAudioFile::length() {
-    // Headers estimate: only the decoder knows what a damaged or a streamed file holds.
-    if (!state_->length) {
-        Decoder decoder(state_->path);
-        std::int64_t frames = 0;
-        while (const auto count = decoder.available()) {
-            decoder.take(count);
-            frames += count;
-        }
-        state_->length = frames;
-    }
-    return *state_->length;
-}
-
-std::int64_t AVAudioFile::estimatedLength() const { return state_->decoder->estimatedLength(); }
-
-std::int64_t AVAudioFile::framePosition() const { return state_->position; }
-void AVAudioFile::setFramePosition(std::int64_t frame) {
-    state_->position = std::max<std::int64_t>(frame, 0);
-}
+const AVAudioFormat& AVAudioFile::processingFormat() const { return decoder_->processingFormat(); }
+std::int64_t AVAudioFile::estimatedLength() const { return decoder_->estimatedLength(); }
 
 void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
-    auto& state = *state_;
     if (buffer.format() != processingFormat()) {
         throw AudioError(AudioError::Case::formatUnsupported,
                          "The buffer has not the file's processing format.");
     }
-    buffer.setFrameLength(0);
-    state.seek();
-    if (state.decoded < state.position) return;
     const std::size_t wanted = std::min(frameCount, buffer.frameCapacity());
     std::size_t filled = 0;
-    while (filled < wanted) {
-        const std::size_t count = std::min(state.decoder->available(), wanted - filled);
-        if (count == 0) break;
-        for (std::size_t channel = 0; channel < buffer.format().channelCount; ++channel) {
-            std::copy_n(state.decoder->channel(channel), count, buffer.floatChannelData(channel) + filled);
+    try {
+        while (filled < wanted) {
+            const std::size_t count = std::min(decoder_->available(), wanted - filled);
+            if (count == 0) break;
+            for (std::size_t channel = 0; channel < buffer.format().channelCount; ++channel) {
+                std::copy_n(decoder_->channel(channel), count, buffer.floatChannelData(channel) + filled);
+            }
+            decoder_->take(count);
+            filled += count;
         }
-        state.decoder->take(count);
-        filled += count;
+    } catch (const AudioError&) {
+        if (filled == 0) throw; // otherwise with the next call
     }
     buffer.setFrameLength(filled);
-    state.decoded += filled;
-    state.position += filled;
+}
+
+void AVAudioFile::skip(std::int64_t frameCount) {
+    // Jumps inside the file would be quicker and land some frames off in most codecs.
+    while (frameCount > 0) {
+        const auto count = std::min(static_cast<std::int64_t>(decoder_->available()), frameCount);
+        if (count == 0) return;
+        decoder_->take(static_cast<std::size_t>(count));
+        frameCount -= count;
+    }
 }
 
 } // namespace platform

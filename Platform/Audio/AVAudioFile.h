@@ -11,8 +11,9 @@ namespace platform {
 
 class AVAudioPCMBuffer;
 
-/// The sound of a file, for reading: WAV, FLAC, MP3, M4A, OGG, Opus and whatever else the machine decodes,
-/// the sound of a video included. One thread at a time.
+/// The sound of a file, from front to back: WAV, FLAC, MP3, M4A, OGG, Opus and whatever else the machine
+/// decodes, the sound of a video included. It may be a pipe. Cancelling the task ends every wait for it with
+/// CancellationError. One thread at a time.
 class AVAudioFile {
 public:
     /// Throws AudioError: fileMissing, fileUnreadable or fileUnsupported.
@@ -21,29 +22,23 @@ public:
     AVAudioFile(AVAudioFile&&) noexcept;
     AVAudioFile& operator=(AVAudioFile&&) noexcept;
 
-    /// 32-bit float, one run a channel, at the file's own rate and channel count: what read() delivers.
+    /// The file's own rate and channel count: what read() delivers.
     const AVAudioFormat& processingFormat() const;
 
-    /// Exactly as many frames as reading from the start delivers. The first call decodes the whole file.
-    std::int64_t length();
-
-    /// The frames that its header promises, at no cost: 0 when it says nothing, and anything when it is
-    /// wrong.
+    /// The frames that its header promises: 0 when it says nothing, and anything when it is wrong.
     std::int64_t estimatedLength() const;
-
-    /// The frame that the next read() starts with.
-    std::int64_t framePosition() const;
-    /// Any frame of the file, in any order; beyond the end, reads deliver nothing.
-    void setFramePosition(std::int64_t frame);
 
     /// Replaces the buffer's frames by the next `frameCount` ones, fewer when the capacity or the rest of the
     /// file is smaller, and sets its frame length: 0 at the end. The buffer has the processing format. Throws
-    /// AudioError when the file cannot be read further.
+    /// AudioError when the file cannot be read further, also because it was cut meanwhile; what stands before
+    /// that comes first.
     void read(AVAudioPCMBuffer& buffer, std::size_t frameCount = SIZE_MAX);
+    /// Leaves the next frames out.
+    void skip(std::int64_t frameCount);
 
 private:
-    struct State;
-    std::unique_ptr<State> state_;
+    class Decoder;
+    std::unique_ptr<Decoder> decoder_;
 };
 
 } // namespace platform

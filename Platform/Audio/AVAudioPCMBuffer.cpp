@@ -3,7 +3,6 @@
 #include "Platform/Audio/AudioError.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace platform {
 
@@ -13,25 +12,25 @@ AVAudioPCMBuffer::AVAudioPCMBuffer(const AVAudioFormat& format, std::size_t fram
         throw AudioError(AudioError::Case::formatUnsupported,
                          "No audio buffer has this format: " + format.description());
     }
-    const std::size_t frameBytes = format.channelCount * format.bytesPerSample();
-    if (frameCapacity > storage_.max_size() / frameBytes) {
+    if (frameCapacity > samples_.max_size() / format.channelCount) {
         throw AudioError(AudioError::Case::formatUnsupported,
                          "An audio buffer of this length doesn't fit into memory.");
     }
-    storage_.resize(frameCapacity * frameBytes);
+    samples_.resize(frameCapacity * format.channelCount);
 }
 
 void AVAudioPCMBuffer::setFrameLength(std::size_t frames) { frameLength_ = std::min(frames, frameCapacity_); }
 
-const float* AVAudioPCMBuffer::floatChannelData(std::size_t channel) const {
-    if (format_.sampleType != AVAudioFormat::SampleType::float32 || channel >= format_.channelCount)
-        return nullptr;
-    return format_.interleaved ? reinterpret_cast<const float*>(data()) + channel
-                               : reinterpret_cast<const float*>(data(channel));
-}
-
-float* AVAudioPCMBuffer::floatChannelData(std::size_t channel) {
-    return const_cast<float*>(std::as_const(*this).floatChannelData(channel));
+std::vector<float> AVAudioPCMBuffer::mean() const {
+    std::vector<float> mean(floatChannelData(0), floatChannelData(0) + frameLength_);
+    if (format_.channelCount == 1) return mean;
+    for (std::size_t channel = 1; channel < format_.channelCount; ++channel) {
+        const float* samples = floatChannelData(channel);
+        for (std::size_t frame = 0; frame < frameLength_; ++frame) mean[frame] += samples[frame];
+    }
+    const float share = 1 / static_cast<float>(format_.channelCount);
+    for (float& sample : mean) sample *= share;
+    return mean;
 }
 
 } // namespace platform

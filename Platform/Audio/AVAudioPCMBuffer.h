@@ -20,23 +20,20 @@ public:
     /// At most the capacity; more is cut to it.
     void setFrameLength(std::size_t frames);
 
-    /// The samples of one channel, from the first frame on, `stride()` floats apart. nullptr when the samples
-    /// are no 32-bit floats or there is no such channel.
-    float* floatChannelData(std::size_t channel);
-    const float* floatChannelData(std::size_t channel) const;
-    std::size_t stride() const { return format_.interleaved ? format_.channelCount : 1; }
+    /// The samples of one channel that there is, one after the other.
+    float* floatChannelData(std::size_t channel) { return samples_.data() + channel * frameCapacity_; }
+    const float* floatChannelData(std::size_t channel) const {
+        return samples_.data() + channel * frameCapacity_;
+    }
 
-    /// The memory behind a channel whatever its sample type; interleaved buffers have one run, channel 0.
-    std::byte* data(std::size_t channel = 0) { return storage_.data() + channel * runBytes(); }
-    const std::byte* data(std::size_t channel = 0) const { return storage_.data() + channel * runBytes(); }
+    /// The plain average of all channels, frame by frame.
+    std::vector<float> mean() const;
 
 private:
-    std::size_t runBytes() const { return frameCapacity_ * format_.bytesPerFrame(); }
-
     AVAudioFormat format_;
     std::size_t frameCapacity_ = 0;
     std::size_t frameLength_ = 0;
-    std::vector<std::byte> storage_;
+    std::vector<float> samples_; ///< one run a channel
 };
 
 } // namespace platform

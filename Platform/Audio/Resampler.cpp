@@ -52,9 +52,9 @@ Resampler::Resampler(const Layout& source, const Layout& target)
     context_.reset(context);
     if (status >= 0) {
         av_opt_set_sample_fmt(context, "internal_sample_fmt", AV_SAMPLE_FMT_FLTP, 0);
-        // Towards 16 kHz: flat to 7.5 kHz, 90 dB down from 8.15 kHz on. The library's own 32 frames let a
-        // whole kilohertz fold back.
-        av_opt_set_int(context, "filter_size", filterLength, 0);
+        // In frames of the lower rate. Towards 16 kHz: flat to 7.5 kHz, 90 dB down from 8.15 kHz on. The
+        // library's own 32 frames let a whole kilohertz fold back.
+        av_opt_set_int(context, "filter_size", 128, 0);
         if (source.channels != target.channels) {
             status =
                 swr_set_matrix(context, mixing(source.channels, target.channels).data(), source.channels);
@@ -71,6 +71,8 @@ Resampler& Resampler::operator=(Resampler&&) noexcept = default;
 void Resampler::restart() {
     if (swr_init(context_.get()) < 0) throw unsupported();
 }
+
+int Resampler::room(int count) const { return swr_get_out_samples(context_.get(), count); }
 
 int Resampler::convert(std::uint8_t* const* output, int room, const std::uint8_t* const* input, int count) {
     const int frames = swr_convert(context_.get(), const_cast<std::uint8_t**>(output), room,

@@ -22,17 +22,15 @@ public:
         bool operator==(const Layout&) const = default;
     };
 
-    /// In frames of the lower rate.
-    static constexpr int filterLength = 128;
-
     /// Throws AudioError::formatUnsupported.
     Resampler(const Layout& source, const Layout& target);
     ~Resampler();
     Resampler(Resampler&&) noexcept;
     Resampler& operator=(Resampler&&) noexcept;
 
+    /// The frames that so many more can bring about, at most.
+    int room(int count) const;
     /// Takes all input, keeps what has no room in the output yet, and returns the number of frames put out.
-    /// Without input (nullptr) the stream has ended: the rest comes out, over as many calls as it takes.
     int convert(std::uint8_t* const* output, int room, const std::uint8_t* const* input, int count);
 
     /// Forgets the stream and is ready for another.

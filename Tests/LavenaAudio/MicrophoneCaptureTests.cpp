@@ -17,7 +17,7 @@ namespace {
 class MicrophoneCaptureTests : public testing::Test {
 protected:
     MicrophoneCaptureTests() {
-        capture.onSamples = [this](std::span<const float> samples) { probe.add(samples); };
+        capture.onSamples = [this](const TimedSamples& sound) { probe.add(sound.samples); };
         capture.onError = [this](const std::exception_ptr& error) {
             try {
                 std::rethrow_exception(error);
@@ -46,7 +46,7 @@ TEST_F(MicrophoneCaptureTests, MakesArraysOfMicrophonesLouder) {
     for (const auto& [channels, spoken, heard] : cases) {
         const auto device = server.plugInMicrophone("microphone", 16'000, channels);
         SoundProbe latest;
-        capture.onSamples = [&](std::span<const float> samples) { latest.add(samples); };
+        capture.onSamples = [&](const TimedSamples& sound) { latest.add(sound.samples); };
         capture.start();
         device->hear(std::vector<float>(16'000, spoken));
         EXPECT_TRUE(latest.waitFor([heard = heard](const auto& samples) {

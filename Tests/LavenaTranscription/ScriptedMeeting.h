@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 /// Delivers sound when told to.
@@ -24,9 +25,12 @@ public:
     }
     void stop() override { stopped = true; }
 
-    void hand(std::span<const float> samples) {
-        for (std::size_t at = 0; at < samples.size(); at += 1600)
-            onSamples(samples.subspan(at, std::min<std::size_t>(1600, samples.size() - at)));
+    /// Without a time they are as new as can be.
+    void hand(std::span<const float> samples, std::optional<double> time = {}) {
+        for (std::size_t at = 0; at < samples.size(); at += 1600) {
+            onSamples({samples.subspan(at, std::min<std::size_t>(1600, samples.size() - at)), time});
+            if (time) *time += 0.1;
+        }
     }
     /// 1.2 s of sound and as much silence, which ends the utterance.
     void say(float loudness = 0.1f) {

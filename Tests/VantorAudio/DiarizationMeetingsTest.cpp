@@ -1,5 +1,4 @@
-#include "Platform/Audio/AVAudioFile.h"
-#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/Audio/SampleReader.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
@@ -26,14 +25,6 @@ std::vector<Turn> readTurns(const platform::Path& file) {
     return turns;
 }
 
-std::vector<float> readSound(const platform::Path& path) {
-    platform::AVAudioFile file(path);
-    platform::AVAudioPCMBuffer buffer(file.processingFormat(), std::size_t(file.length()));
-    file.read(buffer);
-    const float* samples = buffer.floatChannelData(0);
-    return {samples, samples + buffer.frameLength()};
-}
-
 } // namespace
 
 /// Real networks on real sound, against what a plain implementation of the same method finds.
@@ -44,7 +35,9 @@ TEST(SlowMeetings, EveryTurnIsFoundWithinTwoFrames) {
     for (int meeting = 1; meeting <= 6; ++meeting) {
         SCOPED_TRACE(meeting);
         const std::string name = "meeting" + std::to_string(meeting);
-        const auto found = manager.process(readSound(voices / "meetings" / (name + ".flac"))).segments;
+        const auto found =
+            manager.process(platform::SampleReader(voices / "meetings" / (name + ".flac"), 16000).readAll())
+                .segments;
         const auto expected = readTurns(voices / "meetings" / (name + "-found.txt"));
         ASSERT_GT(expected.size(), 1u);
         ASSERT_EQ(found.size(), expected.size());

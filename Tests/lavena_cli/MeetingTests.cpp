@@ -18,9 +18,9 @@ TEST(MeetingTests, AFileIsPlayedInPiecesAndEndsInSilence) {
     std::vector<std::size_t> pieces;
     float last = 0;
     lavena::cli::FileSource source(std::vector<float>(4000, 1.0f));
-    source.onSamples = [&](std::span<const float> samples) {
-        pieces.push_back(samples.size());
-        last = samples.back();
+    source.onSamples = [&](const lavena::TimedSamples& sound) {
+        pieces.push_back(sound.samples.size());
+        last = sound.samples.back();
     };
     source.start();
     EXPECT_THAT(pieces, ElementsAre(1600, 1600, 800, 16'000));

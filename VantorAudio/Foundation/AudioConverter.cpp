@@ -1,9 +1,7 @@
 #include "VantorAudio/Foundation/AudioConverter.h"
 
-#include "Platform/Audio/AVAudioConverter.h"
-#include "Platform/Audio/AVAudioFile.h"
-#include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/SampleReader.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 
@@ -12,8 +10,6 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <optional>
-#include <utility>
 
 namespace vantor {
 
@@ -32,33 +28,29 @@ const AppLogger& logger() {
 }
 
 std::string textOf(Case kind, const std::string& reason) {
-    switch (kind) {
-    case Case::conversionFailed:
-        return "Audio conversion failed: " + reason;
-    case Case::failedToCreateConverter:
-        return "Failed to create audio converter";
-    case Case::failedToCreateBuffer:
-        break;
-    }
-    return "Failed to create conversion buffer";
+    return kind == Case::conversionFailed ? "Audio conversion failed: " + reason
+                                          : "Failed to create audio converter";
 }
 
-void appendFirstChannel(const AVAudioPCMBuffer& buffer, std::vector<float>& samples) {
-    const float* channel = buffer.floatChannelData(0);
-    if (!channel) throw AudioConverterError(Case::failedToCreateBuffer);
-    for (std::size_t i = 0; i < buffer.frameLength(); ++i) samples.push_back(channel[i * buffer.stride()]);
-}
-
-std::vector<float> meanOfChannels(const AVAudioPCMBuffer& buffer) {
-    const std::size_t channels = buffer.format().channelCount;
-    std::vector<float> mean(buffer.frameLength());
-    for (std::size_t c = 0; c < channels; ++c) {
-        const float* channel = buffer.floatChannelData(c);
-        if (!channel) throw AudioConverterError(Case::failedToCreateBuffer);
-        for (std::size_t i = 0; i < mean.size(); ++i) mean[i] += channel[i * buffer.stride()];
+/// As one stream from its first sample to its last.
+std::vector<float> resampled(std::span<const float> samples, double sourceRate, double targetRate) {
+    try {
+        platform::SampleConverter converter(sourceRate, targetRate);
+        std::vector<float> result;
+        result.reserve(std::size_t(double(samples.size()) * targetRate / sourceRate) + 4096);
+        while (!samples.empty()) {
+            platform::checkCancellation();
+            const auto slice = samples.first(std::min(samples.size(), sliceFrames));
+            converter.convert(slice, result);
+            samples = samples.subspan(slice.size());
+        }
+        converter.finish(result);
+        return result;
+    } catch (const AudioError& error) {
+        if (error.kind == AudioError::Case::formatUnsupported)
+            throw AudioConverterError(Case::failedToCreateConverter);
+        throw AudioConverterError(Case::conversionFailed, error.what());
     }
-    for (float& sample : mean) sample *= 1 / float(channels);
-    return mean;
 }
 
 std::vector<float> resampledLinearly(const std::vector<float>& samples, double step) {
@@ -78,92 +70,58 @@ std::vector<float> resampledLinearly(const std::vector<float>& samples, double s
 AudioConverterError::AudioConverterError(Case why, const std::string& reason)
     : Error(textOf(why, reason)), kind(why) {}
 
-std::vector<float> AudioConverter::convert(const char* activity, const AVAudioFormat& source,
-                                           const AVAudioFormat& target, double frames,
-                                           const NextBuffer& next) const {
-    std::optional<platform::AVAudioConverter> converter;
-    try {
-        converter.emplace(source, target);
-    } catch (const AudioError&) {
-        throw AudioConverterError(Case::failedToCreateConverter);
-    }
-    const double expected = std::ceil(target.sampleRate / source.sampleRate * frames);
-    AVAudioPCMBuffer output(target, std::size_t(std::clamp(expected + 4096, 4096.0, double(sliceFrames))));
-    std::vector<float> samples;
-    // The number comes from a file's header, which may promise anything.
-    samples.reserve(std::size_t(std::clamp(expected, 0.0, double(64 * sliceFrames))) + 4096);
-    using Input = platform::AVAudioConverter::Input;
-    for (auto status = platform::AVAudioConverter::OutputStatus::haveData;
-         status != platform::AVAudioConverter::OutputStatus::endOfStream;) {
-        try {
-            status = converter->convert(output, [&]() -> Input {
-                platform::checkCancellation();
-                const AVAudioPCMBuffer* buffer = next();
-                if (!buffer) return {};
-                return {platform::AVAudioConverter::InputStatus::haveData, buffer};
-            });
-        } catch (const AudioError& error) {
-            throw AudioConverterError(Case::conversionFailed, error.what());
-        }
-        appendFirstChannel(output, samples);
-    }
+void AudioConverter::log(const char* activity, double frames, std::size_t samples) const {
     if (debug_)
-        logger().debug(fmt::format("{}: {:.0f} samples → {} samples, ratio: {}", activity, frames,
-                                   samples.size(), double(samples.size()) / std::max(frames, 1.0)));
-    return samples;
+        logger().debug(fmt::format("{}: {:.0f} samples → {} samples, ratio: {}", activity, frames, samples,
+                                   double(samples) / std::max(frames, 1.0)));
 }
 
 std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path) const {
-    platform::AVAudioFile file(path);
-    const AVAudioFormat& format = file.processingFormat();
-    AVAudioPCMBuffer buffer(format, std::max<std::size_t>(std::size_t(format.sampleRate), 4096));
-    file.read(buffer);
-    return convert("Audio resample", format, AVAudioFormat::standard(targetFormat_.sampleRate, 1),
-                   double(file.estimatedLength()), [&, isFirst = true]() mutable -> const AVAudioPCMBuffer* {
-                       try {
-                           if (!std::exchange(isFirst, false)) file.read(buffer);
-                       } catch (const AudioError&) {
-                           return nullptr; // what could be read is better than nothing
-                       }
-                       return buffer.frameLength() > 0 ? &buffer : nullptr;
-                   });
+    platform::SampleReader reader(path, targetFormat_.sampleRate);
+    std::vector<float> samples;
+    reader.read(samples);
+    try {
+        while (!reader.isAtEnd()) reader.read(samples);
+    } catch (const AudioError& error) {
+        // What could be read is better than nothing.
+        logger().warning(error.what());
+    }
+    log("Audio resample", double(reader.file().estimatedLength()), samples.size());
+    return samples;
 }
 
 std::vector<float> AudioConverter::resample(std::vector<float> samples, double sampleRate) const {
-    if (samples.empty() || sampleRate == targetFormat_.sampleRate) return samples;
-    const AVAudioFormat source = AVAudioFormat::standard(sampleRate, 1);
-    if (!source.isValid()) throw AudioConverterError(Case::failedToCreateConverter);
-    AVAudioPCMBuffer buffer(source, std::min(samples.size(), sliceFrames));
-    return convert("Audio resample", source, AVAudioFormat::standard(targetFormat_.sampleRate, 1),
-                   double(samples.size()),
-                   [&, position = std::size_t(0)]() mutable -> const AVAudioPCMBuffer* {
-                       if (position == samples.size()) return nullptr;
-                       const std::size_t count = std::min(samples.size() - position, buffer.frameCapacity());
-                       std::copy_n(samples.data() + position, count, buffer.floatChannelData(0));
-                       buffer.setFrameLength(count);
-                       position += count;
-                       return &buffer;
-                   });
+    if (samples.empty()) return samples;
+    if (sampleRate == targetFormat_.sampleRate) {
+        platform::cleanSamples(samples);
+        return samples;
+    }
+    auto result = resampled(samples, sampleRate, targetFormat_.sampleRate);
+    log("Audio resample", double(samples.size()), result.size());
+    return result;
 }
 
 std::vector<float> AudioConverter::resampleBuffer(const AVAudioPCMBuffer& buffer) const {
-    if (buffer.format() != targetFormat_) return convertBuffer(buffer, targetFormat_);
-    std::vector<float> samples;
-    if (buffer.floatChannelData(0)) appendFirstChannel(buffer, samples);
-    return samples;
+    return convertBuffer(buffer, targetFormat_);
 }
 
 std::vector<float> AudioConverter::convertBuffer(const AVAudioPCMBuffer& buffer,
                                                  const AVAudioFormat& format) const {
     const AVAudioFormat& source = buffer.format();
     if (buffer.frameLength() == 0) return {};
-    if (source.channelCount < 3)
-        return convert("Audio conversion", source, format, double(buffer.frameLength()),
-                       [rest = &buffer]() mutable { return std::exchange(rest, nullptr); });
+    if (source.channelCount < 3) {
+        const float* first = buffer.floatChannelData(0);
+        const auto samples = resampled(
+            format.channelCount == 1 ? buffer.mean() : std::vector(first, first + buffer.frameLength()),
+            source.sampleRate, format.sampleRate);
+        log("Audio conversion", double(buffer.frameLength()), samples.size());
+        return samples;
+    }
     if (debug_)
         logger().debug(fmt::format("Manual resampling: {} channels → mono, {}Hz → {}Hz", source.channelCount,
                                    source.sampleRate, format.sampleRate));
-    auto samples = meanOfChannels(buffer);
+    auto samples = buffer.mean();
+    platform::cleanSamples(samples);
     if (source.sampleRate == format.sampleRate) return samples;
     return resampledLinearly(samples, source.sampleRate / format.sampleRate);
 }

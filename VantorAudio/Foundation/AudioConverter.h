@@ -4,7 +4,7 @@
 #include "Platform/System/Error.h"
 #include "Platform/System/Path.h"
 
-#include <functional>
+#include <cstddef>
 #include <span>
 #include <string>
 #include <vector>
@@ -17,13 +17,14 @@ namespace vantor {
 
 class AudioConverterError : public platform::Error {
 public:
-    enum class Case { conversionFailed, failedToCreateConverter, failedToCreateBuffer };
+    enum class Case { conversionFailed, failedToCreateConverter };
     explicit AudioConverterError(Case kind, const std::string& reason = "Unknown error");
     Case kind;
 };
 
 /// Turns any sound into the samples that models take: 16 kHz mono unless asked for something else. Of a
-/// format with more channels, the first one is returned. Several channels become one as their mean.
+/// format with more channels, the first one is returned. Several channels become one as their mean. Each call
+/// is a sound of its own; AudioStream is for one that comes in pieces.
 ///
 /// Throws AudioConverterError, platform::AudioError for files, and platform::CancellationError.
 class AudioConverter {
@@ -44,10 +45,7 @@ public:
                                      const platform::AVAudioFormat& format) const;
 
 private:
-    using NextBuffer = std::function<const platform::AVAudioPCMBuffer*()>;
-    std::vector<float> convert(const char* activity, const platform::AVAudioFormat& source,
-                               const platform::AVAudioFormat& target, double frames,
-                               const NextBuffer& next) const;
+    void log(const char* activity, double frames, std::size_t samples) const;
 
     platform::AVAudioFormat targetFormat_;
     bool debug_; ///< a line in the log for each conversion

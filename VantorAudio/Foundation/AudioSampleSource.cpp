@@ -1,6 +1,7 @@
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -43,42 +44,47 @@ void ArrayAudioSampleSource::copySamples(std::span<float> destination, std::int6
     std::copy_n(samples_.data() + start, count, destination.data());
 }
 
-std::optional<PcmWavLayout> PcmWavLayout::parse(std::string_view file, int sampleRate) {
-    if (file.size() < 20 || !file.starts_with("RIFF") || file.substr(8, 4) != "WAVE") return std::nullopt;
+std::optional<PcmWavLayout> PcmWavLayout::parse(std::string_view head, std::uint64_t fileSize,
+                                                int sampleRate) {
+    if (head.size() < 20 || !head.starts_with("RIFF") || head.substr(8, 4) != "WAVE") return std::nullopt;
     bool isFitting = false;
-    for (std::size_t body = 20; body <= file.size();) {
-        const std::string_view id = file.substr(body - 8, 4);
-        const auto size = numberAt<std::uint32_t>(file, body - 4);
+    for (std::size_t body = 20; body <= head.size();) {
+        const std::string_view id = head.substr(body - 8, 4);
+        const auto size = numberAt<std::uint32_t>(head, body - 4);
         if (id == "data") {
-            if (!isFitting) return std::nullopt;
-            return PcmWavLayout{body, std::int64_t(std::min<std::size_t>(file.size() - body, size) / 2)};
+            // A size of 0 was never filled in: the sound may be there all the same.
+            if (!isFitting || size == 0) return std::nullopt;
+            return PcmWavLayout{body, std::int64_t(std::min<std::uint64_t>(fileSize - body, size) / 2)};
         }
         if (id == "fmt ") {
-            if (file.size() - body < 16) return std::nullopt;
-            isFitting = isMono16Bit(file.substr(body), size, sampleRate);
+            if (head.size() - body < 16) return std::nullopt;
+            isFitting = isMono16Bit(head.substr(body), size, sampleRate);
         }
         body += std::size_t(size) + size % 2 + 8; // chunks are padded to an even length
     }
     return std::nullopt;
 }
 
-DiskBackedAudioSampleSource::DiskBackedAudioSampleSource(platform::MemoryMap floats)
+DiskBackedAudioSampleSource::DiskBackedAudioSampleSource(platform::File floats)
     : file_(std::move(floats)), sampleCount_(std::int64_t(file_.size() / sizeof(float))) {}
 
-DiskBackedAudioSampleSource::DiskBackedAudioSampleSource(platform::MemoryMap wavFile,
-                                                         const PcmWavLayout& layout)
+DiskBackedAudioSampleSource::DiskBackedAudioSampleSource(platform::File wavFile, const PcmWavLayout& layout)
     : file_(std::move(wavFile)), pcm16Offset_(layout.dataOffset), sampleCount_(layout.sampleCount) {}
 
 void DiskBackedAudioSampleSource::copySamples(std::span<float> destination, std::int64_t offset) const {
     const auto [start, count] = rangeOf(sampleCount_, destination.size(), offset);
-    if (count == 0) return;
-    if (!pcm16Offset_) {
-        std::memcpy(destination.data(), file_.data() + start * sizeof(float), count * sizeof(float));
-        return;
+    // Never mapped: a mapped file that somebody cuts ends the program.
+    const auto read = [this](std::size_t position, auto samples) {
+        if (file_.readAt(position, samples.data(), samples.size_bytes()) < samples.size_bytes())
+            throw AudioSourceError("The file was cut while it was read.");
+    };
+    if (!pcm16Offset_) return read(start * sizeof(float), destination.first(count));
+    std::array<std::int16_t, 8192> piece;
+    for (std::size_t done = 0; done < count;) {
+        const auto samples = std::span(piece).first(std::min(piece.size(), count - done));
+        read(*pcm16Offset_ + (start + done) * sizeof(std::int16_t), samples);
+        for (const std::int16_t sample : samples) destination[done++] = float(sample) * 0x1p-15f;
     }
-    const std::string_view samples = file_.text().substr(*pcm16Offset_ + start * 2);
-    for (std::size_t i = 0; i < count; ++i)
-        destination[i] = float(numberAt<std::int16_t>(samples, i * 2)) * 0x1p-15f;
 }
 
 } // namespace vantor

@@ -1,8 +1,8 @@
 #include "VantorAudio/Foundation/AudioStream.h"
 
+#include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/Numbers.h"
-#include "VantorAudio/Foundation/AudioConverter.h"
 
 #include <algorithm>
 #include <cmath>
@@ -83,6 +83,25 @@ void AudioStream::write(std::span<const float> samples, std::optional<double> en
         std::lock_guard lock(mutex_);
         append(samples, endTime);
     }
+    deliver();
+}
+
+void AudioStream::write(const platform::AVAudioPCMBuffer& buffer, std::optional<double> endTime) {
+    {
+        std::lock_guard lock(mutex_);
+        std::vector<float> samples;
+        const double rate = buffer.format().sampleRate;
+        if (converter_ && converter_->sourceRate() != rate) converter_->finish(samples);
+        if (!converter_ || converter_->sourceRate() != rate) converter_.emplace(rate, settings_.sampleRate);
+        converter_->convert(buffer.mean(), samples);
+        if (samples.empty()) return;
+        if (endTime) *endTime -= converter_->waiting() / settings_.sampleRate;
+        append(samples, endTime);
+    }
+    deliver();
+}
+
+void AudioStream::deliver() {
     while (true) {
         const Callback callback = [&] {
             std::lock_guard lock(mutex_);
@@ -93,10 +112,6 @@ void AudioStream::write(std::span<const float> samples, std::optional<double> en
         if (!chunk) return;
         callback(*chunk);
     }
-}
-
-void AudioStream::write(const platform::AVAudioPCMBuffer& buffer, std::optional<double> endTime) {
-    write(AudioConverter(settings_.sampleRate).resampleBuffer(buffer), endTime);
 }
 
 bool AudioStream::hasNewChunk() const {
@@ -144,7 +159,9 @@ void AudioStream::append(std::span<const float> samples, std::optional<double> e
         }
     }
     const std::int64_t added = makeRoom(count, capacity, keep);
-    std::copy(samples.end() - added, samples.end(), buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0));
+    const auto place = buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0);
+    std::copy(samples.end() - added, samples.end(), place);
+    platform::cleanSamples({place, std::size_t(added)});
     writeIndex_ += added;
 }
 

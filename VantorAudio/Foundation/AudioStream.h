@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/System/Error.h"
 
 #include <cstdint>
@@ -75,13 +76,14 @@ public:
     /// there, it wins. Without a time it follows the last block. Only the newest samples stay when the buffer
     /// is full.
     void write(std::span<const float> samples, std::optional<double> endTime = {});
-    /// Any format. Throws AudioConverterError.
+    /// Any format. The buffers are one signal: what the end of one needs of the next comes with that.
     void write(const platform::AVAudioPCMBuffer& buffer, std::optional<double> endTime = {});
 
     bool hasNewChunk() const;
     std::optional<Chunk> readChunkIfAvailable();
 
 private:
+    void deliver();
     // These are called under the lock.
     void append(std::span<const float> samples, std::optional<double> endTime);
     std::int64_t makeRoom(std::int64_t count, std::int64_t limit, std::int64_t shiftTo);
@@ -93,6 +95,7 @@ private:
 
     mutable std::mutex mutex_;
     Callback callback_;
+    std::optional<platform::SampleConverter> converter_; ///< from the first buffer on
     std::vector<float> buffer_;
     std::int64_t writeIndex_ = 0; ///< samples in the buffer; below 0: so many of the next ones are dropped
     std::int64_t requiredSize_;   ///< length of the next chunk

@@ -4,6 +4,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
 #include "Tests/Auralex/LogRecorder.h"
+#include "Tests/Support/WaveFile.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -13,31 +14,10 @@
 #include <numbers>
 
 using namespace auralex;
+using test::writeWave;
 using testing::ElementsAre;
 
 namespace {
-
-/// The samples alternate between the channels.
-void writeWave(const platform::Path& path, const std::vector<float>& samples, std::uint32_t rate,
-               std::uint16_t channels = 1) {
-    const auto bytes = static_cast<std::uint32_t>(samples.size() * sizeof(float));
-    std::string file = "RIFF";
-    const auto add = [&](auto number) { file.append(reinterpret_cast<const char*>(&number), sizeof number); };
-    const auto frame = static_cast<std::uint16_t>(channels * sizeof(float));
-    add(36 + bytes);
-    file += "WAVEfmt ";
-    add(std::uint32_t{16});
-    add(std::uint16_t{3}); // floats
-    add(channels);
-    add(rate);
-    add(rate * frame);
-    add(frame);
-    add(std::uint16_t{32});
-    file += "data";
-    add(bytes);
-    file.append(reinterpret_cast<const char*>(samples.data()), bytes);
-    platform::files::write(path, file);
-}
 
 /// A tone of 440 Hz with a click-free level of its own in each channel.
 std::vector<float> tone(double seconds, int rate, const std::vector<float>& levels = {0.5f}) {
@@ -118,6 +98,7 @@ TEST_F(AudioFileLoadingTest, ConvertsRateAndChannelsWithoutSeams) {
     };
     EXPECT_LT(distance(load({}), tone(62, 16'000)), 0.001);
     EXPECT_LT(distance(load(AudioInputOptions::SpecificChannel{1}), tone(62, 16'000, {0.25f})), 0.001);
+    EXPECT_TRUE(AudioProcessor::loadAudioAsFloatArray(folder / "stereo.wav", {}, 4, 4).empty());
 
     writeWave(folder / "narrow.wav", tone(1, 8'000), 8'000);
     EXPECT_LT(distance(AudioProcessor::loadAudioAsFloatArray(folder / "narrow.wav"), tone(1, 16'000)), 0.001);

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <numeric>
 
 using namespace auralex;
@@ -17,13 +18,15 @@ using testing::Pointwise;
 
 TEST(AudioProcessorTest, CutsWindowsOfOneLength) {
     std::vector<float> samples(100);
-    std::iota(samples.begin(), samples.end(), 1.0f);
+    std::iota(samples.begin(), samples.end(), -49.0f);
     const auto window = [&](std::int64_t start, std::int64_t length) {
         const auto array = AudioProcessor().padOrTrim(samples, start, length);
         return array ? std::optional(array->multiArrayValue()->toFloats()) : std::nullopt;
     };
-    EXPECT_THAT(*window(0, 2), ElementsAre(1, 2));
-    EXPECT_THAT(*window(98, 4), ElementsAre(99, 100, 0, 0));
+    EXPECT_THAT(*window(0, 2), ElementsAre(-49, -48));
+    EXPECT_THAT(*window(98, 4), ElementsAre(49, 50, 0, 0));
+    samples[0] = NAN;
+    EXPECT_THAT(*window(0, 2), ElementsAre(0, -48));
     const LogRecorder log;
     EXPECT_EQ(window(100, 4), std::nullopt);
     EXPECT_EQ(window(-1, 4), std::nullopt);
@@ -53,11 +56,8 @@ TEST(AudioProcessorTest, MixesChannelsAsLoudAsTheLoudest) {
         {One{7}, {0.5f, 0}},
     };
     for (const auto& [mode, mix] : cases) {
-        const AVAudioPCMBuffer mono = AudioProcessor::convertToMono(buffer, mode);
-        EXPECT_EQ(mono.format(), AVAudioFormat::standard(44100, 1));
-        const std::vector<float> samples(mono.floatChannelData(0),
-                                         mono.floatChannelData(0) + mono.frameLength());
-        EXPECT_THAT(samples, Pointwise(FloatEq(), mix)) << AudioInputOptions::toJson(mode).write();
+        EXPECT_THAT(AudioProcessor::convertToMono(buffer, mode), Pointwise(FloatEq(), mix))
+            << AudioInputOptions::toJson(mode).write();
     }
 }
 

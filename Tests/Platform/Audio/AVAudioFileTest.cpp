@@ -1,14 +1,18 @@
 #include "Platform/Audio/AVAudioFile.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/SampleReader.h"
 #include "Platform/Process/ChildProcess.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/Support/WaveFile.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
 #include <string>
+#include <sys/stat.h>
 #include <utility>
 #include <vector>
 
@@ -17,6 +21,7 @@ namespace {
 using platform::AudioError;
 using platform::AVAudioFile;
 using platform::AVAudioPCMBuffer;
+using platform::SampleReader;
 
 /// A folder with `original.wav`: 1.9 s at 48 kHz, a rising tone on the left and a steady one on the right.
 class AVAudioFileTest : public testing::Test {
@@ -90,52 +95,106 @@ TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
         AVAudioFile encoded(file(name));
         EXPECT_EQ(encoded.processingFormat(), platform::AVAudioFormat::standard(48000, 2));
         const auto samples = readAll(encoded);
-        EXPECT_EQ(encoded.length(), static_cast<std::int64_t>(samples.size()));
         EXPECT_NEAR(static_cast<double>(samples.size()), 91200, tellsItsLength ? 0 : 1000);
         EXPECT_NEAR(static_cast<double>(encoded.estimatedLength()), 91200, 5000);
         EXPECT_GT(likeness(samples, expected), 0.99);
     }
 }
 
-TEST_F(AVAudioFileTest, readsFromAnyFrame) {
+TEST_F(AVAudioFileTest, readsAPartAsOneChannel) {
     encode({}, "a.mp3");
+    const auto right = [](const AVAudioPCMBuffer& piece) {
+        const float* samples = piece.floatChannelData(1);
+        return std::vector<float>(samples, samples + piece.frameLength());
+    };
     AVAudioFile sound(file("a.mp3"));
     const auto all = readAll(sound, 777, 1);
-    AVAudioPCMBuffer buffer(sound.processingFormat(), 500);
-    for (const std::int64_t position : {50000, 51000, 0, 90900, 91200, 200000, 1151}) {
-        SCOPED_TRACE(position);
-        sound.setFramePosition(position);
-        sound.read(buffer, 400);
-        const auto count = static_cast<std::size_t>(std::clamp<std::int64_t>(91200 - position, 0, 400));
-        ASSERT_EQ(buffer.frameLength(), count);
-        EXPECT_EQ(sound.framePosition(), position + static_cast<std::int64_t>(count));
-        EXPECT_TRUE(std::equal(buffer.floatChannelData(1), buffer.floatChannelData(1) + count,
-                               all.begin() + std::min<std::int64_t>(position, 91200)));
+    for (const auto& [start, end] : {std::pair{0.0, 1.9}, {0.5, 0.6}, {1.8, 99.0}, {0.3, 0.3}, {5.0, 6.0}}) {
+        SCOPED_TRACE(start);
+        const auto part = SampleReader(file("a.mp3"), 48000, right, start, end).readAll();
+        const auto first = std::lround(std::min(start, 1.9) * 48000);
+        ASSERT_EQ(part.size(), static_cast<std::size_t>(std::lround(std::min(end, 1.9) * 48000) - first));
+        EXPECT_TRUE(std::equal(part.begin(), part.end(), all.begin() + first));
     }
 }
 
 TEST_F(AVAudioFileTest, believesTheSoundAndNotTheHeader) {
     auto bytes = platform::files::read(file("original.wav"));
     platform::files::write(file("cut.wav"), bytes.substr(0, 44 + 4 * 1000));
-    EXPECT_EQ(AVAudioFile(file("cut.wav")).length(), 1000);
+    AVAudioFile cut(file("cut.wav"));
+    EXPECT_EQ(readAll(cut).size(), 1000u);
+    bytes.replace(40, 4, 4, '\0'); // as a recorder leaves it that never came to write the size
+    platform::files::write(file("unfinished.wav"), bytes);
+    AVAudioFile unfinished(file("unfinished.wav"));
+    EXPECT_EQ(readAll(unfinished).size(), 91200u);
 
     run("sox", {"-n", "-r", "8000", "-c", "1", file("empty.wav"), "trim", "0", "0"});
     AVAudioFile empty(file("empty.wav"));
-    EXPECT_EQ(empty.length(), 0);
     EXPECT_EQ(empty.processingFormat().sampleRate, 8000);
     EXPECT_TRUE(readAll(empty).empty());
+
+    // A small file that claims hours of sound, or a thousand channels' worth a second.
+    const std::vector<float> samples(63 * 1000, 0.25f);
+    test::writeWave(file("slow.wav"), samples, 1000);
+    EXPECT_EQ(SampleReader(file("slow.wav"), 16000).readAll().size(), 63u * 16000);
+    test::writeWave(file("wide.wav"), samples, 3'072'000, 63);
+    EXPECT_EQ(SampleReader(file("wide.wav"), 16000).readAll().size(), 5u);
+}
+
+TEST_F(AVAudioFileTest, whatIsNoNumberIsSilence) {
+    std::vector<float> samples(32000, 0.25f);
+    samples[16000] = std::nanf("");
+    test::writeWave(file("nan.wav"), samples, 16000, 2);
+    AVAudioFile sound(file("nan.wav"));
+    samples = readAll(sound);
+    EXPECT_EQ(samples[8000], 0);
+    EXPECT_EQ(std::count(samples.begin(), samples.end(), 0.25f), 15999);
+}
+
+TEST_F(AVAudioFileTest, aFileThatIsCutWhileItIsReadIsAnError) {
+    test::writeWave(file("long.wav"), std::vector<float>(16000 * 60, 0.25f), 16000);
+    AVAudioFile sound(file("long.wav"));
+    AVAudioPCMBuffer second(sound.processingFormat(), 16000);
+    sound.read(second);
+    std::filesystem::resize_file(file("long.wav"), 16000 * 4 * 10);
+    const auto readOn = [&] {
+        for (int i = 1; i < 60; ++i) {
+            sound.read(second);
+            ASSERT_EQ(second.floatChannelData(0)[0], 0.25f);
+        }
+    };
+    EXPECT_THROW(readOn(), AudioError);
+    EXPECT_THROW(sound.read(second), AudioError);
+}
+
+TEST_F(AVAudioFileTest, readsAPipeAndWaitsForNobody) {
+    ASSERT_EQ(mkfifo(file("pipe").c_str(), 0600), 0);
+    {
+        const platform::Task<> writer([&] {
+            run("sh", {"-c", "sleep 0.2; cat '" + file("original.wav") + "' > '" + file("pipe") + "'"});
+        });
+        AVAudioFile sound(file("pipe"));
+        EXPECT_EQ(readAll(sound).size(), 91200u);
+        writer.wait();
+    }
+    const platform::Task<> reader([&] { AVAudioFile sound(file("pipe")); });
+    EXPECT_FALSE(reader.waitFor(0.3));
+    reader.cancel();
+    EXPECT_TRUE(reader.waitFor(5));
 }
 
 TEST_F(AVAudioFileTest, saysWhyAFileCannotBeRead) {
     platform::files::write(file("text.wav"), "Dear diary, no sound today.");
     platform::files::write(file("list.m3u8"), "#EXTM3U\n#EXTINF:1,\nhttp://localhost/a.mp3\n");
     run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=1:s=64x64", file("silent.mp4")});
+    test::writeWave(file("crawling.wav"), std::vector<float>(200'000), 1);
     for (const auto& [name, kind] : {
              std::pair{"missing.wav", AudioError::Case::fileMissing},
              std::pair{"", AudioError::Case::fileUnreadable},
              std::pair{"text.wav", AudioError::Case::fileUnsupported},
              std::pair{"list.m3u8", AudioError::Case::fileUnsupported},
              std::pair{"silent.mp4", AudioError::Case::fileUnsupported},
+             std::pair{"crawling.wav", AudioError::Case::fileUnsupported},
          }) {
         SCOPED_TRACE(name);
         try {

@@ -97,7 +97,9 @@ TEST(PcmWavLayout, FindsTheSamplesBetweenOtherChunks) {
     extensible[1] = '\xff';
     extensible[24] = 1;
 
-    const auto parse = [&](const std::string& chunks) { return PcmWavLayout::parse(head + chunks, 16000); };
+    const auto parse = [&](const std::string& chunks) {
+        return PcmWavLayout::parse(head + chunks, head.size() + chunks.size(), 16000);
+    };
     EXPECT_EQ(parse(format + list + chunk("data", 8, samples)), (PcmWavLayout{58, 4}));
     EXPECT_EQ(parse(format + chunk("data", 0xFFFFFFFF, samples)), (PcmWavLayout{44, 4}));
     EXPECT_EQ(parse(chunk("fmt ", 40, extensible) + chunk("data", 8, samples)), (PcmWavLayout{68, 4}));
@@ -105,18 +107,21 @@ TEST(PcmWavLayout, FindsTheSamplesBetweenOtherChunks) {
     EXPECT_EQ(parse(chunk("data", 8, samples) + format), std::nullopt);
     EXPECT_EQ(parse(format), std::nullopt);
     EXPECT_EQ(parse(chunk("fmt ", 16, "short")), std::nullopt);
-    EXPECT_EQ(PcmWavLayout::parse(wav, 8000), std::nullopt);
+    EXPECT_EQ(parse(format + chunk("data", 0, samples)), std::nullopt) << "converted: the sound may be there";
+    EXPECT_EQ(PcmWavLayout::parse(wav, wav.size(), 8000), std::nullopt);
+    EXPECT_EQ(PcmWavLayout::parse(wav.substr(0, 44), wav.size(), 16000), (PcmWavLayout{44, 4}));
 }
 
 TEST(AudioSampleSource, CopiesWhatThereIs) {
     std::vector<float> samples(100);
-    for (std::size_t i = 0; i < 100; ++i) samples[i] = float(i);
+    for (std::size_t i = 0; i < 100; ++i) samples[i] = float(i) / 2;
+    samples[99] = NAN;
     const ArrayAudioSampleSource source(samples);
     const struct {
         std::int64_t offset;
         std::size_t copied;
         float first;
-    } cases[] = {{-5, 10, 0}, {95, 5, 95}, {100, 0, -1}, {INT64_MAX, 0, -1}};
+    } cases[] = {{-5, 10, 0}, {95, 5, 47.5f}, {99, 1, 0}, {100, 0, -1}, {INT64_MAX, 0, -1}};
     for (const auto& c : cases) {
         std::vector<float> destination(10, -1);
         source.copySamples(destination, c.offset);
@@ -125,11 +130,12 @@ TEST(AudioSampleSource, CopiesWhatThereIs) {
     }
 }
 
-TEST(AudioSourceFactory, MapsWhatFitsAndConvertsTheRestWithoutLeftovers) {
+TEST(AudioSourceFactory, ReadsWhatFitsAndConvertsTheRestWithoutLeftovers) {
     const platform::TemporaryFolder folder, temporary;
     const test::ScopedEnvironment variable("TMPDIR", temporary.path().string());
     const auto samples = tone(16000, 1.5);
     files::write(folder / "tone.WAV", AudioWAV::data(samples, 16000, false));
+    files::copy(folder / "tone.WAV", folder / "cut.wav");
     const auto read = [&](int rate) {
         const auto source = AudioSourceFactory::makeDiskBackedSource(folder / "tone.WAV", rate).source;
         EXPECT_TRUE(files::list(temporary.path()).empty());
@@ -142,6 +148,17 @@ TEST(AudioSourceFactory, MapsWhatFitsAndConvertsTheRestWithoutLeftovers) {
     };
     EXPECT_LT(largestDifference(read(16000), samples), 1e-4);
     EXPECT_LT(largestDifference(read(8000), tone(8000, 1.5)), 0.01);
+
+    auto unfinished = AudioWAV::data(samples, 16000, false);
+    unfinished.replace(40, 4, 4, '\0');
+    files::write(folder / "tone.WAV", unfinished);
+    EXPECT_LT(largestDifference(read(16000), samples), 1e-4);
+
+    const auto source = AudioSourceFactory::makeDiskBackedSource(folder / "cut.wav", 16000).source;
+    std::filesystem::resize_file(folder / "cut.wav", 20000);
+    std::vector<float> window(8000);
+    source->copySamples(window, 0);
+    EXPECT_THROW(source->copySamples(window, 8000), AudioSourceError);
 
     files::write(folder / "no.mp3", "this is no sound");
     for (const char* name : {"no.mp3", "none.wav", "none.flac"}) {

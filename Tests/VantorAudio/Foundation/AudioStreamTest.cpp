@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cmath>
 
 using namespace vantor;
 using testing::ElementsAre;
@@ -85,6 +86,35 @@ TEST(AudioStream, TimesMakeGapsAndOverlaps) {
     }
 }
 
+TEST(AudioStream, BuffersOfAnyFormatAreOneSignal) {
+    AudioStream stream({.startupStrategy = Startup::waitForFullChunk});
+    constexpr std::size_t length = 1024; // no whole number of samples at 16 kHz
+    std::vector<float> heard;
+    std::size_t written = 0;
+    for (const bool hasTimes : {false, true}) {
+        for (int i = 0; i < 30 * 44100; i += length) {
+            platform::AVAudioPCMBuffer stereo(platform::AVAudioFormat::standard(44100, 2), length);
+            stereo.setFrameLength(length);
+            for (std::size_t frame = 0; frame < length; ++frame) {
+                const auto phase = 2 * M_PI * 300 * double(written + frame) / 44100;
+                for (std::size_t channel = 0; channel < 2; ++channel)
+                    stereo.floatChannelData(channel)[frame] = float(std::sin(phase) * double(channel));
+            }
+            written += length;
+            stream.write(stereo, hasTimes ? std::optional(double(written) / 44100) : std::nullopt);
+            while (const auto chunk = stream.readChunkIfAvailable()) {
+                EXPECT_DOUBLE_EQ(chunk->startTime, double(heard.size()) / 16000);
+                heard = joined(std::move(heard), chunk->samples);
+            }
+        }
+    }
+    EXPECT_GT(heard.size() + 16100, written * 160 / 441) << "but for the chunk that is not full";
+    float worst = 0;
+    for (std::size_t i = 200; i < heard.size(); ++i)
+        worst = std::max(worst, std::abs(heard[i] - float(std::sin(2 * M_PI * 300 * double(i) / 16000) / 2)));
+    EXPECT_LT(worst, 0.001f);
+}
+
 TEST(AudioStream, DeliversToItsCallback) {
     AudioStream stream(slow(Startup::waitForFullChunk));
     std::vector<double> starts;
@@ -98,9 +128,7 @@ TEST(AudioStream, DeliversToItsCallback) {
 
     std::atomic<int> chunks = 0;
     stream.bindDetached([&](const Chunk&) { ++chunks; });
-    platform::AVAudioPCMBuffer stereo(platform::AVAudioFormat::standard(10, 2), 5);
-    stereo.setFrameLength(5);
-    stream.write(stereo);
+    stream.write(run(1, 5));
     platform::waitForAllTasks();
     EXPECT_GE(chunks, 1);
 }

@@ -1,0 +1,90 @@
+#include "Platform/Audio/SampleConverter.h"
+
+#include "Platform/Audio/AVAudioFormat.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/Resampler.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace platform {
+
+namespace {
+
+/// The library copies what it is given several times over: less at once is less memory.
+constexpr std::size_t pieceLength = 1 << 14;
+
+int validRate(double rate) {
+    if (!AVAudioFormat{rate, 1}.isValid()) {
+        throw AudioError(AudioError::Case::formatUnsupported,
+                         "No sound has this format: " + AVAudioFormat{rate, 1}.description());
+    }
+    return static_cast<int>(std::lround(rate));
+}
+
+} // namespace
+
+void cleanSamples(std::span<float> samples) {
+    for (float& sample : samples) {
+        const bool isFinite = std::abs(sample) <= std::numeric_limits<float>::max();
+        sample = isFinite ? std::clamp(sample, -50.0f, 50.0f) : 0;
+    }
+}
+
+SampleConverter::SampleConverter(double sourceRate, double targetRate)
+    : sourceRate_(validRate(sourceRate)), targetRate_(validRate(targetRate)) {
+    if (sourceRate_ == targetRate_) return;
+    resampler_ = std::make_unique<Resampler>(Resampler::Layout{AV_SAMPLE_FMT_FLT, sourceRate_, 1},
+                                             Resampler::Layout{AV_SAMPLE_FMT_FLT, targetRate_, 1});
+}
+
+SampleConverter::~SampleConverter() = default;
+SampleConverter::SampleConverter(SampleConverter&&) noexcept = default;
+SampleConverter& SampleConverter::operator=(SampleConverter&&) noexcept = default;
+
+double SampleConverter::waiting() const {
+    return static_cast<double>(taken_) * targetRate_ / sourceRate_ - static_cast<double>(given_);
+}
+
+void SampleConverter::convert(std::span<const float> samples, std::vector<float>& converted) {
+    while (!samples.empty()) {
+        const auto piece = samples.first(std::min(samples.size(), pieceLength));
+        samples = samples.subspan(piece.size());
+        piece_.assign(piece.begin(), piece.end());
+        cleanSamples(piece_);
+        taken_ += std::ssize(piece);
+        run(converted);
+    }
+}
+
+void SampleConverter::finish(std::vector<float>& converted) {
+    if (resampler_) {
+        // Silence behind the end pushes out what the filter holds, also of a stream shorter than itself.
+        const auto rest = static_cast<std::size_t>(std::nearbyint(std::max(0.0, waiting())));
+        const std::size_t end = converted.size() + rest;
+        piece_.assign(pieceLength, 0.0f);
+        while (converted.size() < end) run(converted);
+        converted.resize(end);
+        resampler_->restart();
+    }
+    taken_ = given_ = 0;
+}
+
+void SampleConverter::run(std::vector<float>& converted) {
+    const std::size_t length = converted.size();
+    if (!resampler_) {
+        converted.insert(converted.end(), piece_.begin(), piece_.end());
+    } else {
+        const auto count = static_cast<int>(piece_.size());
+        const int room = resampler_->room(count);
+        converted.resize(length + static_cast<std::size_t>(room));
+        auto* output = reinterpret_cast<std::uint8_t*>(converted.data() + length);
+        const auto* input = reinterpret_cast<const std::uint8_t*>(piece_.data());
+        converted.resize(length +
+                         static_cast<std::size_t>(resampler_->convert(&output, room, &input, count)));
+    }
+    given_ += static_cast<std::int64_t>(converted.size() - length);
+}
+
+} // namespace platform

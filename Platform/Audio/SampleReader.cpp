@@ -1,0 +1,68 @@
+#include "Platform/Audio/SampleReader.h"
+
+#include "Platform/Tasks/Cancellation.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+namespace platform {
+
+namespace {
+
+constexpr double pieceSeconds = 30;
+/// Of all channels together: only a file that lies has more in so many seconds.
+constexpr std::size_t mostPieceSamples = 1 << 24;
+
+/// 0 for not-a-number too; the end of time is far behind every file's.
+std::int64_t frameAt(double seconds, double sampleRate) {
+    return static_cast<std::int64_t>(std::min(std::max(0.0, seconds * sampleRate), 1e15));
+}
+
+} // namespace
+
+SampleReader::SampleReader(const Path& path, double sampleRate, Mix mix, double startSeconds,
+                           std::optional<double> endSeconds)
+    : file_(path),
+      mix_(std::move(mix)),
+      converter_(file_.processingFormat().sampleRate, sampleRate),
+      framesToSkip_(frameAt(startSeconds, converter_.sourceRate())),
+      framesLeft_(std::numeric_limits<std::int64_t>::max()) {
+    if (endSeconds) {
+        framesLeft_ =
+            std::max<std::int64_t>(frameAt(*endSeconds, converter_.sourceRate()) - framesToSkip_, 0);
+    }
+}
+
+void SampleReader::read(std::vector<float>& samples) {
+    if (isAtEnd_) return;
+    checkCancellation();
+    file_.skip(std::exchange(framesToSkip_, 0));
+    const AVAudioFormat& format = file_.processingFormat();
+    const auto length = std::min(static_cast<std::size_t>(pieceSeconds * format.sampleRate),
+                                 mostPieceSamples / format.channelCount);
+    AVAudioPCMBuffer piece(format, static_cast<std::size_t>(std::min<std::int64_t>(
+                                       static_cast<std::int64_t>(length), framesLeft_)));
+    file_.read(piece);
+    framesLeft_ -= static_cast<std::int64_t>(piece.frameLength());
+    isAtEnd_ = framesLeft_ == 0 || piece.frameLength() == 0;
+    if (piece.frameLength() > 0) converter_.convert(mix_(piece), samples);
+    if (isAtEnd_) converter_.finish(samples);
+}
+
+std::vector<float> SampleReader::readAll() {
+    std::vector<float> samples;
+    try {
+        // Growing step by step, a long recording would stand in memory twice.
+        const std::int64_t frames =
+            std::clamp<std::int64_t>(file_.estimatedLength() - framesToSkip_, 0, framesLeft_);
+        samples.reserve(static_cast<std::size_t>((static_cast<double>(frames) / converter_.sourceRate() + 1) *
+                                                 converter_.targetRate()));
+    } catch (const std::exception&) {
+        // The header promises more than the machine can hold. The sound may be shorter.
+    }
+    while (!isAtEnd_) read(samples);
+    return samples;
+}
+
+} // namespace platform

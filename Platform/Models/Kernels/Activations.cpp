@@ -1,9 +1,12 @@
 #include "Platform/Models/Kernels/Elementwise.h"
 #include "Platform/Models/Kernels/RealFunctions.h"
+#include "Platform/Models/Kernels/Shapes.h"
 #include "Platform/Models/Kernels/Softmax.h"
 
+#include <array>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace platform::network {
 namespace {
@@ -21,37 +24,45 @@ Kernel gelu(Call& call) {
     call.refuse("the mode \"" + mode + "\" is unknown");
 }
 
-LAVENA_VECTORIZED void preluRows(const float* x, const float* alpha, std::int64_t channels,
-                                 std::int64_t inner, float* to, std::int64_t first, std::int64_t last) {
-    for (std::int64_t row = first; row < last; ++row) {
-        const float slope = alpha[row % channels];
-#pragma GCC ivdep
-        for (std::int64_t i = row * inner; i < (row + 1) * inner; ++i) to[i] = x[i] > 0 ? x[i] : slope * x[i];
-    }
-}
+float softplus(float x) { return (x > 0 ? x : 0) + logarithm(1 + exponential(-std::fabs(x))); }
 
-/// One slope a channel, the second dimension.
-Kernel prelu(Call& call) {
-    const Operand x = realInput(call, "x"), alpha = realInput(call, "alpha");
+/// Applies function(x, numbers of the channel...), where each of `arguments` holds a number for every
+/// channel, the second dimension, or one for all.
+template<typename Function, std::size_t... i>
+Kernel perChannel(Call& call, const std::array<const char*, sizeof...(i)>& arguments,
+                  std::index_sequence<i...>, Function function) {
+    const Operand x = realInput(call, "x");
     const Shape& shape = x.type.shape;
-    const std::int64_t slopes = alpha.type.count();
-    if (shape.size() < 2 || (slopes != 1 && slopes != shape[1]))
-        call.refuse("\"alpha\" needs one number a channel");
-    std::int64_t inner = 1;
-    for (std::size_t i = 2; i < shape.size(); ++i) inner *= shape[i];
+    const std::array<Operand, sizeof...(i)> given{realInput(call, arguments[i])...};
+    std::array<std::int64_t, sizeof...(i)> counts{given[i].type.count()...};
+    for (const std::int64_t count : counts)
+        if (shape.size() < 2 || (count != 1 && count != shape[1]))
+            call.refuse("it needs one number a channel");
+    const std::int64_t channels = shape[1], inner = product(shape, 2);
     Kernel kernel;
     kernel.results = {x.type};
     kernel.mayOverwriteInput = true;
-    const std::int64_t rows = shape[0] * shape[1];
     kernel.run = [=](const Run& run) {
         const float* const from = run.in<float>(x);
-        const float* const slope = run.in<float>(alpha);
         float* const to = run.out<float>();
-        parallelFor(rows, inner, [&](std::int64_t first, std::int64_t last) {
-            preluRows(from, slope, slopes, inner, to, first, last);
+        parallelFor(shape[0] * channels, inner, [&](std::int64_t first, std::int64_t last) {
+            for (std::int64_t row = first; row < last; ++row)
+                applyToEach(from + row * inner, to + row * inner, inner,
+                            [=, ... numbers = run.in<float>(given[i])[counts[i] == 1 ? 0 : row % channels]](
+                                float element) { return function(element, numbers...); });
         });
     };
     return kernel;
+}
+
+Kernel prelu(Call& call) {
+    return perChannel(call, {"alpha"}, std::make_index_sequence<1>(),
+                      [](float x, float slope) { return x > 0 ? x : slope * x; });
+}
+
+Kernel parametricSoftplus(Call& call) {
+    return perChannel(call, {"alpha", "beta"}, std::make_index_sequence<2>(),
+                      [](float x, float alpha, float beta) { return alpha * softplus(beta * x); });
 }
 
 Kernel softmax(Call& call) {
@@ -103,6 +114,10 @@ void addActivations(KernelTable& table) {
         const float alpha = call.real("alpha", 0.01f);
         return eachReal(call, 1, [=](float x) { return x > 0 ? x : alpha * x; });
     };
+    table["linear_activation"] = [](Call& call) {
+        const float alpha = call.real("alpha", 1), beta = call.real("beta", 0);
+        return eachReal(call, 1, [=](float x) { return alpha * x + beta; });
+    };
     table["prelu"] = prelu;
     table["relu"] = [](Call& call) { return eachReal(call, 1, [](float x) { return x < 0 ? 0 : x; }); };
     table["relu6"] = [](Call& call) {
@@ -118,12 +133,14 @@ void addActivations(KernelTable& table) {
     };
     table["silu"] = [](Call& call) { return eachReal(call, 8, [](float x) { return x * logistic(x); }); };
     table["softmax"] = softmax;
-    table["softplus"] = [](Call& call) {
-        return eachReal(call, 16,
-                        [](float x) { return (x > 0 ? x : 0) + logarithm(1 + exponential(-std::fabs(x))); });
-    };
+    table["softplus"] = [](Call& call) { return eachReal(call, 16, [](float x) { return softplus(x); }); };
+    table["softplus_parametric"] = parametricSoftplus;
     table["softsign"] = [](Call& call) {
         return eachReal(call, 2, [](float x) { return x / (1 + std::fabs(x)); });
+    };
+    table["thresholded_relu"] = [](Call& call) {
+        const float alpha = call.real("alpha", 1);
+        return eachReal(call, 1, [=](float x) { return x < alpha ? 0 : x; });
     };
 }
 

@@ -162,8 +162,7 @@ struct Blocks {
     }
 };
 
-Kernel blockwiseShiftScale(Call& call) {
-    const Tensor data = call.value("data");
+Tensor shiftedAndScaled(Call& call, const Tensor& data) {
     const Tensor scale = call.value("scale");
     const std::vector<float> elements = data.type.kind == Kind::real ? reals(data) : std::vector<float>{};
     const std::vector<float> scales = reals(scale);
@@ -183,32 +182,17 @@ Kernel blockwiseShiftScale(Call& call) {
             for (std::int64_t i = 0; i < count; ++i)
                 to[i] = (elements[static_cast<std::size_t>(at + i)] - offsets[place]) * scales[place];
         });
-    return known(std::move(result));
+    return result;
 }
 
 /// Elements are numbers of entries in a table. Newer models have a table for each block of elements, and
-/// entries that are short vectors along one axis.
-Kernel lutToDense(Call& call) {
-    const Tensor table = call.value("lut");
-    Shape tables = table.type.shape;
-    const bool isPacked = call.has("shape");
-    if (isPacked) {
-        tables = packedShape(call);
-        std::ranges::fill(tables, 1);
-        tables.insert(tables.end(), {table.type.count(), 1});
-    }
-    if (tables.size() < 2) call.refuse("its table has too few dimensions");
-    const std::int64_t entries = tables[tables.size() - 2], length = tables.back();
-    if (entries < 1 || entries > 256 || length < 1 ||
-        !std::has_single_bit(static_cast<std::uint64_t>(entries)))
-        call.refuse("its table has an impossible size");
-    const Tensor indices =
-        isPacked ? unpacked(call, "indices", std::countr_zero(static_cast<std::uint64_t>(entries)),
-                            packedShape(call))
-                 : call.value("indices");
+/// entries that are short vectors along one axis: `tables` has the number of entries and their length behind
+/// the number of blocks in each dimension.
+Tensor lookedUp(Call& call, const Tensor& table, const Shape& tables, const Tensor& indices) {
     Shape shape = indices.type.shape;
     if (indices.type.kind != Kind::integer || tables.size() != shape.size() + 2)
         call.refuse("its table doesn't fit its indexes");
+    const std::int64_t entries = tables[tables.size() - 2], length = tables.back();
     const Blocks blocks(call, shape, tables, entries * length);
 
     std::int64_t inner = 1;
@@ -226,12 +210,36 @@ Kernel lutToDense(Call& call) {
                 result.integers()[(i / inner * length + j) * inner + i % inner] = entry[index * length + j];
         }
     });
-    return known(std::move(result));
+    return result;
 }
 
-Kernel sparseToDense(Call& call) {
-    const Tensor elements = call.value("nonzero_data");
-    const Tensor mask = call.has("shape") ? unpacked(call, "mask", 1, packedShape(call)) : call.value("mask");
+void checkTable(const Call& call, const Shape& tables) {
+    if (tables.size() < 2) call.refuse("its table has too few dimensions");
+    const std::int64_t entries = tables[tables.size() - 2];
+    if (entries < 1 || entries > 256 || tables.back() < 1 ||
+        !std::has_single_bit(static_cast<std::uint64_t>(entries)))
+        call.refuse("its table has an impossible size");
+}
+
+Kernel lutToDense(Call& call) {
+    const Tensor table = call.value("lut");
+    Shape tables = table.type.shape;
+    const bool isPacked = call.has("shape");
+    if (isPacked) {
+        tables = packedShape(call);
+        std::ranges::fill(tables, 1);
+        tables.insert(tables.end(), {table.type.count(), 1});
+    }
+    checkTable(call, tables);
+    const auto bits = std::countr_zero(static_cast<std::uint64_t>(tables[tables.size() - 2]));
+    return known(
+        lookedUp(call, table, tables,
+                 isPacked ? unpacked(call, "indices", bits, packedShape(call)) : call.value("indices")));
+}
+
+// Sparse constants have only the elements where a mask is set.
+
+Tensor spread(const Call& call, const Tensor& mask, const Tensor& elements) {
     const std::int64_t count = mask.type.count(), given = elements.type.count();
     Tensor result({elements.type.kind, mask.type.shape});
     std::int64_t next = 0;
@@ -240,7 +248,48 @@ Kernel sparseToDense(Call& call) {
         if (isSet && next == given) call.refuse("it has fewer elements than its mask");
         result.integers()[i] = isSet ? elements.integers()[next++] : 0;
     }
-    return known(std::move(result));
+    return result;
+}
+
+/// The opposite, with the mask in front.
+Kernel sparse(Tensor mask, const Tensor& dense) {
+    const std::int64_t count = mask.type.count();
+    const auto isSet = [&](std::int64_t i) { return mask.integers()[i] != 0; };
+    std::int64_t kept = 0;
+    for (std::int64_t i = 0; i < count; ++i) kept += isSet(i) ? 1 : 0;
+    Tensor elements({dense.type.kind, {kept}});
+    Integer* to = elements.integers();
+    for (std::int64_t i = 0; i < count; ++i)
+        if (isSet(i)) *to++ = dense.integers()[i];
+    Kernel kernel;
+    kernel.known = {std::move(mask), std::move(elements)};
+    return kernel;
+}
+
+Kernel sparseToDense(Call& call) {
+    const Tensor mask = call.has("shape") ? unpacked(call, "mask", 1, packedShape(call)) : call.value("mask");
+    return known(spread(call, mask, call.value("nonzero_data")));
+}
+
+Kernel lutToSparse(Call& call) {
+    const Tensor table = call.value("lut"), mask = call.value("indices_mask");
+    const Shape& tables = table.type.shape;
+    checkTable(call, tables);
+    const Tensor indices = spread(call, mask, call.value("indices_nonzero_data"));
+    const Tensor dense = lookedUp(call, table, tables, indices);
+    // Where entries are vectors, the mask is stretched like them: each of its elements names one of two.
+    const std::int64_t length = tables.back();
+    if (length == 1) return sparse(mask, dense);
+    Shape both(mask.type.shape.size(), 1);
+    both.insert(both.end(), {2, length});
+    const Tensor unsetAndSet({Kind::integer, both});
+    for (std::int64_t i = 0; i < 2 * length; ++i) unsetAndSet.integers()[i] = i < length ? 0 : 1;
+    return sparse(lookedUp(call, unsetAndSet, both, mask), dense);
+}
+
+Kernel sparseShiftScale(Call& call) {
+    const Tensor mask = call.value("data_mask");
+    return sparse(mask, shiftedAndScaled(call, spread(call, mask, call.value("nonzero_data"))));
 }
 
 Kernel constantCast(Call& call) {
@@ -257,9 +306,13 @@ Kernel constantCast(Call& call) {
 
 void addCompressed(KernelTable& table) {
     table["constexpr_affine_dequantize"] = [](Call& call) { return dequantize(call, "quantized_data"); };
-    table["constexpr_blockwise_shift_scale"] = blockwiseShiftScale;
+    table["constexpr_blockwise_shift_scale"] = [](Call& call) {
+        return known(shiftedAndScaled(call, call.value("data")));
+    };
     table["constexpr_cast"] = constantCast;
     table["constexpr_lut_to_dense"] = lutToDense;
+    table["constexpr_lut_to_sparse"] = lutToSparse;
+    table["constexpr_sparse_blockwise_shift_scale"] = sparseShiftScale;
     table["constexpr_sparse_to_dense"] = sparseToDense;
     table["dequantize"] = [](Call& call) { return dequantize(call, "input"); };
     table["quantize"] = quantize;

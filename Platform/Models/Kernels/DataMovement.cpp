@@ -176,6 +176,50 @@ Kernel slidingWindows(Call& call) {
     return copy(x, 0, sizes, from, sizes);
 }
 
+/// Takes rows and columns away from the edges of the last two dimensions.
+Kernel crop(Call& call) {
+    const Operand x = call.input("x");
+    Shape sizes = x.type.shape;
+    const Shape steps = rowMajorSteps(sizes);
+    if (sizes.size() < 2) call.refuse("it takes planes");
+    std::int64_t offset = 0;
+    std::size_t axis = sizes.size() - 2;
+    for (const char* const argument : {"crop_height", "crop_width"}) {
+        const auto edges = call.integers(argument);
+        if (edges.size() != 2 || edges[0] < 0 || edges[1] < 0 || edges[0] + edges[1] > sizes[axis])
+            call.refuse("there is less than it takes away");
+        sizes[axis] -= edges[0] + edges[1];
+        offset += edges[0] * steps[axis++];
+    }
+    return copy(x, offset, sizes, steps, sizes);
+}
+
+/// Weaves groups of channels into larger planes, or planes into more channels.
+Kernel pixelShuffle(Call& call, const char* argument, bool isBack) {
+    const Operand x = call.input("x");
+    const Shape& shape = x.type.shape;
+    const std::int64_t factor = call.integer(argument);
+    constexpr std::int64_t most = 1 << 15;
+    if (shape.size() != 4 || factor < 1 || factor > most ||
+        (isBack ? shape[2] % factor != 0 || shape[3] % factor != 0 : shape[1] % (factor * factor) != 0))
+        call.refuse("its factor doesn't fit the tensor");
+    const std::int64_t channels = isBack ? shape[1] : shape[1] / (factor * factor),
+                       height = isBack ? shape[2] / factor : shape[2],
+                       width = isBack ? shape[3] / factor : shape[3];
+    // The same six dimensions in two orders.
+    const Shape woven{shape[0], channels, height, factor, width, factor};
+    const Shape apart{shape[0], channels, factor, factor, height, width};
+    const Shape wovenSteps = rowMajorSteps(woven), apartSteps = rowMajorSteps(apart);
+    if (isBack)
+        return copy(
+            x, 0, apart,
+            {wovenSteps[0], wovenSteps[1], wovenSteps[3], wovenSteps[5], wovenSteps[2], wovenSteps[4]},
+            {shape[0], channels * factor * factor, height, width});
+    return copy(x, 0, woven,
+                {apartSteps[0], apartSteps[1], apartSteps[4], apartSteps[2], apartSteps[5], apartSteps[3]},
+                {shape[0], channels, height * factor, width * factor});
+}
+
 // Joining and splitting.
 
 /// Copies each operand to its place in a common result.
@@ -492,6 +536,7 @@ Kernel pad(Call& call) {
 void addDataMovement(KernelTable& table) {
     table["band_part"] = bandPart;
     table["concat"] = concat;
+    table["crop"] = crop;
     table["expand_dims"] = expandDims;
     table["fill"] = fill;
     table["fill_like"] = fillLike;
@@ -499,6 +544,8 @@ void addDataMovement(KernelTable& table) {
     table["non_zero"] = nonZero;
     table["one_hot"] = oneHot;
     table["pad"] = pad;
+    table["pixel_shuffle"] = [](Call& call) { return pixelShuffle(call, "upscale_factor", false); };
+    table["pixel_unshuffle"] = [](Call& call) { return pixelShuffle(call, "downscale_factor", true); };
     table["range_1d"] = range;
     table["reshape"] = reshape;
     table["reverse"] = reverse;

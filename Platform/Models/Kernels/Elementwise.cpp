@@ -255,6 +255,15 @@ void addUnary(KernelTable& table) {
     table["tanh"] = [](Call& call) {
         return eachReal(call, 8, [](float x) { return hyperbolicTangent(x); });
     };
+    static const std::pair<const char*, Prepare> rare[] = {
+        {"acos", [](Call& call) { return eachReal(call, 64, [](float x) { return std::acos(x); }); }},
+        {"asin", [](Call& call) { return eachReal(call, 64, [](float x) { return std::asin(x); }); }},
+        {"atan", [](Call& call) { return eachReal(call, 64, [](float x) { return std::atan(x); }); }},
+        {"atanh", [](Call& call) { return eachReal(call, 64, [](float x) { return std::atanh(x); }); }},
+        {"cosh", [](Call& call) { return eachReal(call, 64, [](float x) { return std::cosh(x); }); }},
+        {"sinh", [](Call& call) { return eachReal(call, 64, [](float x) { return std::sinh(x); }); }},
+        {"tan", [](Call& call) { return eachReal(call, 64, [](float x) { return std::tan(x); }); }}};
+    table.insert(std::begin(rare), std::end(rare));
     table["sqrt"] = [](Call& call) { return eachReal(call, 4, [](float x) { return std::sqrt(x); }); };
     table["log"] = [](Call& call) {
         const float epsilon = call.real("epsilon", 1e-45f);

@@ -80,7 +80,7 @@ const KernelTable& kernels() {
         for (const auto add :
              {addElementwise, addActivations, addReductions, addDataMovement, addSlices, addIndexing,
               addNormalizations, addPooling, addRecurrent, addCompressed, addControlFlow, addLinearAlgebra,
-              addConvolutions, addAttention, addSumOfProducts})
+              addConvolutions, addAttention, addSumOfProducts, addResizing, addRandomNumbers})
             add(all);
         return all;
     }();

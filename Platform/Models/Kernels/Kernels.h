@@ -168,12 +168,14 @@ void addSlices(KernelTable&);       // Slices.cpp
 void addIndexing(KernelTable&);     // Indexing.cpp: gather, scatter
 void addNormalizations(KernelTable&); // Normalizations.cpp
 void addPooling(KernelTable&);        // Pooling.cpp
-void addRecurrent(KernelTable&);      // Recurrent.cpp: lstm, gru
+void addRecurrent(KernelTable&);      // Recurrent.cpp: lstm, gru, rnn
 void addCompressed(KernelTable&);     // Compressed.cpp: constexpr_..., quantize, dequantize
 void addControlFlow(KernelTable&);    // ControlFlow.cpp: cond, while_loop
 void addLinearAlgebra(KernelTable&);  // LinearAlgebra.cpp: linear, matmul, einsum
 void addConvolutions(KernelTable&);   // Convolutions.cpp: conv, conv_transpose
 void addAttention(KernelTable&);      // Attention.cpp: scaled_dot_product_attention
 void addSumOfProducts(KernelTable&);  // SumOfProducts.cpp: what fusing makes of sums
+void addResizing(KernelTable&);       // Resizing.cpp: planes of another size
+void addRandomNumbers(KernelTable&);  // RandomNumbers.cpp
 
 } // namespace platform::network

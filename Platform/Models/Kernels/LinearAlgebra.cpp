@@ -72,11 +72,27 @@ struct Products {
     }
 };
 
+/// Whole numbers, which stay exact and wrap around.
+LAVENA_VECTORIZED void multiplyIntegers(const Products& products, const std::int32_t* x,
+                                        const std::int32_t* y, std::int32_t* result) {
+    const std::int64_t xRow = products.transposesX ? 1 : products.xStep,
+                       xColumn = products.transposesX ? products.xStep : 1,
+                       yRow = products.transposesY ? 1 : products.yStep,
+                       yColumn = products.transposesY ? products.yStep : 1;
+    for (std::int64_t row = 0; row < products.rows; ++row)
+        for (std::int64_t column = 0; column < products.columns; ++column) {
+            std::uint32_t sum = 0;
+            for (std::int64_t i = 0; i < products.depth; ++i)
+                sum += static_cast<std::uint32_t>(x[row * xRow + i * xColumn]) *
+                       static_cast<std::uint32_t>(y[i * yRow + column * yColumn]);
+            result[row * products.resultStep + column] = static_cast<std::int32_t>(sum);
+        }
+}
+
 Kernel prepareMatmul(Call& call) {
-    const Weights x(call, "x"), y(call, "y");
+    Shape xShape = call.typeOf("x").shape, yShape = call.typeOf("y").shape;
     const bool transposesX = call.boolean("transpose_x", false),
                transposesY = call.boolean("transpose_y", false);
-    Shape xShape = x.shape(), yShape = y.shape();
     if (xShape.empty() || yShape.empty()) call.refuse("its operands' shapes don't fit");
     const bool xIsVector = xShape.size() == 1, yIsVector = yShape.size() == 1;
     if (xIsVector) xShape.insert(xShape.begin(), 1);
@@ -101,9 +117,21 @@ Kernel prepareMatmul(Call& call) {
     products.result = blockOffsets(batch, batch, products.rows * products.columns);
 
     Kernel kernel;
-    kernel.results = {{Kind::real, batch}};
+    const Kind kind = call.typeOf("x").kind;
+    kernel.results = {{kind, batch}};
     if (!xIsVector) kernel.results[0].shape.push_back(products.rows);
     if (!yIsVector) kernel.results[0].shape.push_back(products.columns);
+    if (kind == Kind::integer && call.typeOf("y").kind == kind) {
+        const Operand x = call.input("x"), y = call.input("y");
+        kernel.run = [=](const Run& run) {
+            for (std::size_t i = 0; i < products.x.size(); ++i)
+                multiplyIntegers(products, run.in<std::int32_t>(x) + products.x[i],
+                                 run.in<std::int32_t>(y) + products.y[i],
+                                 run.out<std::int32_t>() + products.result[i]);
+        };
+        return kernel;
+    }
+    const Weights x(call, "x"), y(call, "y");
     kernel.run = [=](const Run& run) {
         products.run(x.matrix(run, 0, products.xStep, products.transposesX),
                      y.matrix(run, 0, products.yStep, products.transposesY), run.out<float>());

@@ -1,6 +1,6 @@
 #include "Platform/Models/Kernels/Elementwise.h"
 #include "Platform/Models/Kernels/Shapes.h"
-#include "Platform/Models/MLModelError.h"
+#include "Platform/Models/Kernels/StridedCopy.h"
 
 #include <algorithm>
 #include <cmath>
@@ -163,14 +163,13 @@ Kernel layerNorm(Call& call) {
     const auto chosen = call.has("axes") ? axes(call, shape.size()) : std::set<std::size_t>{};
     // Elements before, among and behind the dimensions that are normalized together.
     std::int64_t outer = 1, count = 1, inner = 1;
+    bool areNeighbours = true;
     for (std::size_t i = 0; i < shape.size(); ++i) {
         if (shape[i] == 1) continue;
         if (call.has("axes") && !chosen.contains(i)) {
             (count == 1 ? outer : inner) *= shape[i];
         } else {
-            if (inner != 1)
-                throw MLModelError(MLModelError::Reason::unsupported,
-                                   "A layer_norm over dimensions that aren't neighbours is not supported.");
+            areNeighbours = areNeighbours && inner == 1;
             count *= shape[i];
         }
     }
@@ -179,6 +178,27 @@ Kernel layerNorm(Call& call) {
 
     Kernel kernel;
     kernel.results = {x.type};
+    if (!areNeighbours) {
+        // They are brought together first, and back afterwards.
+        const Shape steps = rowMajorSteps(shape);
+        Shape sizes, from;
+        for (const bool isChosen : {false, true})
+            for (std::size_t i = 0; i < shape.size(); ++i)
+                if (chosen.contains(i) == isChosen) sizes.push_back(shape[i]), from.push_back(steps[i]);
+        const StridedCopy together(sizes, from, rowMajorSteps(sizes)),
+            back(sizes, rowMajorSteps(sizes), from);
+        kernel.scratchBytes = static_cast<std::size_t>(x.type.count()) * sizeof(float);
+        kernel.run = [=, rows = outer * inner](const Run& run) {
+            float* const rowsTogether = run.scratch<float>();
+            together.run(run.in<std::int32_t>(x), run.scratch<std::int32_t>());
+            parallelFor(rows, count * 4, [&](std::int64_t first, std::int64_t last) {
+                normalizeRows(rowsTogether + first * count, at(run, gamma), at(run, beta),
+                              rowsTogether + first * count, last - first, count, epsilon);
+            });
+            back.run(run.scratch<std::int32_t>(), run.out<std::int32_t>());
+        };
+        return kernel;
+    }
     // A row is written before gamma and beta are read.
     kernel.mayOverwriteInput = (!gamma || gamma->type != x.type) && (!beta || beta->type != x.type);
     // Rows are worked on whole, columns in blocks side by side.

@@ -5,18 +5,42 @@
 #include "Platform/Models/MLModelError.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
+#include <map>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
 namespace platform::network {
 namespace {
 
+using Activation = float (*)(float);
+
+/// The activations that recurrent layers choose by name. Nearly all keep to logistic gates and hyperbolic
+/// tangents, which have loops of their own.
+Activation activation(Call& call, const char* argument, const char* otherwise) {
+    static const std::map<std::string, Activation, std::less<>> all{
+        {"linear", [](float x) { return x; }},
+        {"relu", [](float x) { return x < 0 ? 0 : x; }},
+        {"sigmoid", logistic},
+        {"sigmoid_hard", [](float x) { return std::clamp(0.2f * x + 0.5f, 0.0f, 1.0f); }},
+        {"tanh", hyperbolicTangent}};
+    const std::string name = call.text(argument, otherwise);
+    const auto found = all.find(name);
+    if (found == all.end())
+        throw MLModelError(MLModelError::Reason::unsupported,
+                           "A recurrent layer with the activation \"" + name + "\" is not supported.");
+    return found->second;
+}
+
 /// What a recurrent layer reads in one direction. Each gate has as many rows as the hidden state has
 /// elements.
 struct Weights {
     Operand input, hidden;
     std::optional<Operand> inputBias, hiddenBias; ///< a single bias belongs to the input
+    std::optional<Operand> peephole;              ///< what the gates of an lstm see of the cell
 };
 
 /// Shapes and operands of a recurrent layer: x is steps × batch × inputs.
@@ -34,18 +58,6 @@ public:
         const bool isBidirectional = direction == "bidirectional";
         if (!isBidirectional && direction != "forward" && direction != "reverse")
             call.refuse("its direction is unknown");
-        const auto needs = [&](const char* argument, const char* value) {
-            if (call.text(argument, value) != value)
-                throw MLModelError(MLModelError::Reason::unsupported, "A recurrent layer with another " +
-                                                                          std::string(argument) + " than " +
-                                                                          value + " is not supported.");
-        };
-        needs("recurrent_activation", "sigmoid");
-        needs("activation", "tanh");
-        needs("cell_activation", "tanh");
-        if (call.has("peephole") || call.has("clip"))
-            throw MLModelError(MLModelError::Reason::unsupported,
-                               "A recurrent layer with peepholes or clipping is not supported.");
         startsReverse = direction == "reverse";
         givesSequence = call.boolean("output_sequence", false);
 
@@ -61,13 +73,13 @@ public:
                 if (found.type.shape != expected) call.refuse(name + suffix + " doesn't fit its input");
                 return found;
             };
-            const auto optional = [&](const std::string& name) {
-                return call.has(name + suffix) ? std::optional(operand(name, {gates * hidden}))
-                                               : std::nullopt;
+            const auto optional = [&](const std::string& name, std::int64_t rows) {
+                return call.has(name + suffix) ? std::optional(operand(name, {rows * hidden})) : std::nullopt;
             };
             Weights weights{operand("weight_ih", {gates * hidden, inputs}),
-                            operand("weight_hh", {gates * hidden, hidden}), optional("bias"), std::nullopt};
-            if (auto inputBias = optional("input_bias"))
+                            operand("weight_hh", {gates * hidden, hidden}), optional("bias", gates),
+                            std::nullopt, optional("peephole", 3)};
+            if (auto inputBias = optional("input_bias", gates))
                 weights.hiddenBias = std::exchange(weights.inputBias, std::move(inputBias));
             directions.push_back(std::move(weights));
         }
@@ -162,9 +174,38 @@ LAVENA_VECTORIZED void lstmCell(const float* fromInput, const float* fromHidden,
     }
 }
 
+/// The same for unusual layers.
+struct UnusualCell {
+    Activation gate, added, output;
+    float limit; ///< of the cell, on both sides
+
+    void operator()(const float* fromInput, const float* fromHidden, const float* peephole, float* cell,
+                    float* state, std::int64_t size) const {
+        const auto seen = [&](std::int64_t number, std::int64_t i) {
+            return peephole ? peephole[number * size + i] * cell[i] : 0;
+        };
+        for (std::int64_t i = 0; i < size; ++i) {
+            const auto sum = [&](std::int64_t number) {
+                return fromInput[number * size + i] + fromHidden[number * size + i];
+            };
+            const float forget = gate(sum(1) + seen(1, i));
+            const float next = forget * cell[i] + gate(sum(0) + seen(0, i)) * added(sum(3));
+            cell[i] = std::clamp(next, -limit, limit);
+            state[i] = gate(sum(2) + seen(2, i)) * output(cell[i]);
+        }
+    }
+};
+
 Kernel lstm(Call& call) {
     constexpr std::int64_t gates = 4;
     const Layer layer(call, gates);
+    const UnusualCell unusual{
+        activation(call, "recurrent_activation", "sigmoid"), activation(call, "cell_activation", "tanh"),
+        activation(call, "activation", "tanh"), call.real("clip", std::numeric_limits<float>::infinity())};
+    if (!(unusual.limit >= 0)) call.refuse("its limit is negative");
+    const bool isUsual = unusual.gate == logistic && unusual.added == hyperbolicTangent &&
+                         unusual.output == hyperbolicTangent && std::isinf(unusual.limit) &&
+                         !call.has("peephole") && !call.has("peephole_back");
     const Operand initialCell = realInput(call, "initial_c");
     if (initialCell.type != layer.initialHidden.type) call.refuse("its state doesn't fit its input");
     const std::int64_t size = layer.hidden;
@@ -182,9 +223,16 @@ Kernel lstm(Call& call) {
             [&](const Walk& walk, const float* input) {
                 multiply(walk.rows, gates * size, size, {walk.state, size, false},
                          {run.in<float>(walk.weights.hidden), size, true}, walk.fromHidden, gates * size);
-                for (std::int64_t row = 0; row < walk.rows; ++row)
-                    lstmCell(input + row * gates * size, walk.fromHidden + row * gates * size,
-                             walk.extra + row * size, walk.state + row * size, size);
+                const auto& peephole = walk.weights.peephole;
+                for (std::int64_t row = 0; row < walk.rows; ++row) {
+                    const float *const x = input + row * gates * size, *const h = walk.fromHidden +
+                                                                                  row * gates * size;
+                    float *const cell = walk.extra + row * size, *const state = walk.state + row * size;
+                    if (isUsual)
+                        lstmCell(x, h, cell, state, size);
+                    else
+                        unusual(x, h, peephole ? run.in<float>(*peephole) : nullptr, cell, state, size);
+                }
             },
             [&](const Walk& walk) {
                 layer.copyRows(walk.extra, size, run.out<float>(2) + walk.inWholeState, layer.width(),
@@ -200,6 +248,8 @@ Kernel gru(Call& call) {
     const Layer layer(call, gates);
     // Whether the reset gate acts on the product with the hidden state, or on the state before it.
     const bool resetsAfter = call.boolean("reset_after", false);
+    const Activation gateFunction = activation(call, "recurrent_activation", "sigmoid"),
+                     outputFunction = activation(call, "activation", "tanh");
     const std::int64_t size = layer.hidden;
     Kernel kernel;
     kernel.results = {layer.output(), layer.state()};
@@ -214,7 +264,7 @@ Kernel gru(Call& call) {
                      gates * size, {nullptr, bias});
             const auto gate = [&](std::int64_t row, std::int64_t number, std::int64_t i) {
                 const std::int64_t at = (row * gates + number) * size + i;
-                return logistic(input[at] + walk.fromHidden[at]);
+                return gateFunction(input[at] + walk.fromHidden[at]);
             };
             if (!resetsAfter) {
                 for (std::int64_t row = 0; row < rows; ++row)
@@ -228,7 +278,7 @@ Kernel gru(Call& call) {
                     const std::int64_t at = (row * gates + 1) * size + i;
                     const float kept = gate(row, 2, i);
                     const float output =
-                        hyperbolicTangent(input[at] + (resetsAfter ? gate(row, 0, i) : 1) * fromHidden[at]);
+                        outputFunction(input[at] + (resetsAfter ? gate(row, 0, i) : 1) * fromHidden[at]);
                     float& element = hidden[row * size + i];
                     element = (1 - kept) * output + kept * element;
                 }
@@ -238,11 +288,33 @@ Kernel gru(Call& call) {
     return kernel;
 }
 
+/// Without gates: the next state is the activated sum.
+Kernel rnn(Call& call) {
+    const Layer layer(call, 1);
+    const Activation function = activation(call, "activation", "tanh");
+    const std::int64_t size = layer.hidden;
+    Kernel kernel;
+    kernel.results = {layer.output(), layer.state()};
+    kernel.scratchBytes = layer.scratchBytes(1);
+    kernel.run = [=](const Run& run) {
+        const auto nothing = [](const Layer::Walk&) {};
+        const auto step = [&](const Layer::Walk& walk, const float* input) {
+            multiply(walk.rows, size, size, {walk.state, size, false},
+                     {run.in<float>(walk.weights.hidden), size, true}, walk.fromHidden, size);
+            for (std::int64_t i = 0; i < walk.rows * size; ++i)
+                walk.state[i] = function(input[i] + walk.fromHidden[i]);
+        };
+        layer.walk(run, 1, nothing, step, nothing);
+    };
+    return kernel;
+}
+
 } // namespace
 
 void addRecurrent(KernelTable& table) {
     table["gru"] = gru;
     table["lstm"] = lstm;
+    table["rnn"] = rnn;
 }
 
 } // namespace platform::network

@@ -345,6 +345,8 @@ std::vector<Tensor> evaluate(const Operation& operation, const Knowledge& knowle
     return runOnce(kernel, operands);
 }
 
+bool isRandom(const Operation& operation) { return operation.type.starts_with("random_"); }
+
 std::vector<ValueIndex> valuesReadBy(const Operation& operation) {
     std::set<ValueIndex> inside, reads;
     collectReads(operation, inside, reads);

@@ -95,6 +95,9 @@ std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& ope
 /// Prepares and runs an operation whose arguments are all known.
 std::vector<Tensor> evaluate(const Operation& operation, const Knowledge& knowledge);
 
+/// Whether an operation gives something else each time, whatever it reads.
+bool isRandom(const Operation& operation);
+
 /// Every value that an operation reads, those that its blocks take from outside included.
 std::vector<ValueIndex> valuesReadBy(const Operation& operation);
 

@@ -192,7 +192,7 @@ private:
             for (std::size_t i = 0; i < results.size(); ++i) learn(results[i], kernel->known[i]);
             return;
         }
-        if (allKnown(call.operands())) {
+        if (allKnown(call.operands()) && !isRandom(operation)) {
             std::vector<Tensor> operands;
             for (const ValueIndex operand : call.operands()) operands.push_back(*elements(operand));
             const auto tensors = runOnce(*kernel, operands);

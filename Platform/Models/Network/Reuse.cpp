@@ -90,7 +90,7 @@ ReusableWork findReusableWork(const Function& function) {
     std::vector<Dependence> ofOperation;
     std::map<Dependence, double> costs;
     for (const Operation& operation : operations) {
-        Dependence all = isStateOperation(operation) ? changing : 0;
+        Dependence all = isStateOperation(operation) || isRandom(operation) ? changing : 0;
         for (const ValueIndex read : valuesReadBy(operation)) all |= dependence[read];
         for (const ValueIndex result : operation.results) dependence[result] = all;
         ofOperation.push_back(all);

@@ -93,9 +93,9 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
     const ConstantKnowledge knowledge(function, constants);
     std::erase_if(function.body.operations, [&](const Operation& operation) {
         const auto reads = valuesReadBy(operation);
-        if (!operation.blocks.empty() || !std::all_of(reads.begin(), reads.end(), [&](ValueIndex index) {
-                return function.values[index].constant;
-            }))
+        if (!operation.blocks.empty() || isRandom(operation) ||
+            !std::all_of(reads.begin(), reads.end(),
+                         [&](ValueIndex index) { return function.values[index].constant; }))
             return false;
         if (auto same = sameNumbers(operation, function)) {
             function.values[operation.results[0]].constant = std::move(same);

@@ -225,6 +225,17 @@ TEST(Operations, Elementwise) {
          "fp32 [2, 3] 1 2 3 20 20 20"},
         {"select(a = a, b = fp32(-inf), cond = cond)", "cond bool [2] 1 0; a fp32 [2] 1 2",
          "fp32 [2] 1 -inf"},
+        {"acos(x = x)", "x fp32 [5] -0.75 -0.25 0 0.5 0.9",
+         "fp32 [5] 2.418858 1.823477 1.570796 1.047198 0.4510268"},
+        {"asin(x = x)", "x fp32 [5] -0.75 -0.25 0 0.5 0.9",
+         "fp32 [5] -0.8480621 -0.2526803 0 0.5235988 1.11977"},
+        {"atan(x = x)", "x fp32 [5] -3 -1 0 2 3.6", "fp32 [5] -1.249046 -0.7853982 0 1.107149 1.299849"},
+        {"atanh(x = x)", "x fp32 [5] -0.75 -0.25 0 0.5 0.9",
+         "fp32 [5] -0.9729551 -0.2554128 0 0.5493061 1.472219"},
+        {"cosh(x = x)", "x fp32 [5] -3 -1 0 2 3.6", "fp32 [5] 10.06766 1.543081 1 3.762196 18.31278"},
+        {"sinh(x = x)", "x fp32 [5] -3 -1 0 2 3.6", "fp32 [5] -10.01787 -1.175201 0 3.62686 18.28546"},
+        {"tan(x = x)", "x fp32 [5] -0.75 -0.25 0 0.5 0.9",
+         "fp32 [5] -0.9315965 -0.2553419 0 0.5463025 1.260158"},
     });
 }
 
@@ -259,6 +270,12 @@ TEST(Operations, Activations) {
         {"softmax(axis = int32(0), x = x)", "x fp32 [2, 3] -2.5 -1 -0.5 0 0.5 3",
          "fp32 [2, 3] 0.07585818 0.1824255 0.02931223 0.9241418 0.8175745 0.9706878"},
         {"softmax(axis = int32(-1), x = x)", "x fp32 [3] 1 -inf 1", "fp32 [3] 0.5 0 0.5"},
+        {"linear_activation(alpha = fp32(2), beta = fp32(-1), x = x)", "x fp32 [2] 3 0.25",
+         "fp32 [2] 5 -0.5"},
+        {"softplus_parametric(alpha = tensor<fp32, [2]>([2, 0.5]), beta = tensor<fp32, [2]>([1, 3]), x = x)",
+         "x fp32 [2, 2, 2] -2 0.5 1 3 0 -1 0.25 40",
+         "fp32 [2, 2, 2] 0.253856 1.948154 1.524294 4.500062 1.386294 0.6265234 0.5684355 60"},
+        {"thresholded_relu(alpha = fp32(0.5), x = x)", "x fp32 [4] -1 0.25 0.5 2", "fp32 [4] 0 0 0.5 2"},
     });
 }
 
@@ -390,6 +407,29 @@ TEST(Operations, DataMovement) {
          "fp32 [3, 3] 1 2 3 0 5 6 0 0 9"},
         {"band_part(lower = int32(1), upper = int32(0), x = x)", "x fp32 [3, 3] 1 2 3 4 5 6 7 8 9",
          "fp32 [3, 3] 1 0 0 4 5 0 0 8 9"},
+        {"crop(crop_height = tensor<int32, [2]>([1, 0]), crop_width = tensor<int32, [2]>([1, 1]), x = x)",
+         "x fp32 [1, 2, 4] 0 1 2 3 4 5 6 7", "fp32 [1, 1, 2] 5 6"},
+        {"pixel_shuffle(upscale_factor = int32(2), x = x)",
+         "x fp32 [1, 4, 2, 2] 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15",
+         "fp32 [1, 1, 4, 4] 0 4 1 5 8 12 9 13 2 6 3 7 10 14 11 15"},
+        {"pixel_unshuffle(downscale_factor = uint32(2), x = x)",
+         "x fp32 [1, 1, 4, 4] 0 4 1 5 8 12 9 13 2 6 3 7 10 14 11 15",
+         "fp32 [1, 4, 2, 2] 0 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15"},
+        {"upsample_nearest_neighbor(scale_factor_height = fp32(2.500004), scale_factor_width = fp32(0.7), x "
+         "= x)",
+         "x int32 [1, 2, 3] 0 1 5 3 4 8", "int32 [1, 5, 2] 0 1 0 1 0 1 3 4 3 4"},
+        {"upsample_bilinear(scale_factor_height = int32(2), scale_factor_width = fp32(1.67), x = x)",
+         "x fp32 [1, 2, 3] 0 1.5 5 3 4.5 8",
+         "fp32 [1, 4, 5] 0 0.75 1.5 3.25 5 1 1.75 2.5 4.25 6 2 2.75 3.5 5.25 7 3 3.75 4.5 6.25 8"},
+        {"upsample_bilinear(align_corners = bool(false), scale_factor_height = int32(2), scale_factor_width "
+         "= "
+         "fp32(1.67), x = x)",
+         "x fp32 [1, 2, 3] 0 1.5 5 3 4.5 8",
+         "fp32 [1, 4, 5] 0 0.6 1.5 3.6 5 0.75 1.35 2.25 4.35 5.75 2.25 2.85 3.75 5.85 7.25 3 3.6 4.5 6.6 8"},
+        {"upsample_bilinear(align_corners = bool(false), half_pixel_centers = bool(false), "
+         "scale_factor_height = int32(2), scale_factor_width = fp32(1.67), x = x)",
+         "x fp32 [1, 2, 3] 0 1.5 5 3 4.5 8",
+         "fp32 [1, 4, 5] 0 0.9 2.2 4.3 5 1.5 2.4 3.7 5.8 6.5 3 3.9 5.2 7.3 8 3 3.9 5.2 7.3 8"},
     });
 }
 
@@ -454,6 +494,13 @@ TEST(Operations, Normalizations) {
          "x fp32 [1, 1, 3] 3 6 9", "fp32 [1, 1, 3] 4.5 7.5 9"},
         {R"(avg_pool(exclude_padding_from_average = bool(false), kernel_sizes = tensor<int32, [1]>([2]), pad_type = string("same_lower"), strides = tensor<int32, [1]>([1]), x = x))",
          "x fp32 [1, 1, 3] 3 6 9", "fp32 [1, 1, 3] 1.5 4.5 7.5"},
+        {"layer_norm(axes = tensor<int32, [2]>([0, -1]), beta = b, gamma = g, x = x)",
+         "x fp32 [2, 2, 3] -0.75 -1.25 -0.25 0.5 1.25 0 -0.5 -0.75 0.75 1.75 0.25 -1.25; g fp32 [2, 3] -1 "
+         "1.5 "
+         "0.25 -1.75 0 -1.25; b fp32 [2, 3] -0.75 -0.5 -0.75 0.5 0 -0.5",
+         "fp32 [2, 2, 3] -0.2791352 -2.417092 -0.665917 -0.8373699 0.8105489 -0.8592124 0.6177162 0 "
+         "-2.938407 "
+         "-1.946358 0 1.684248"},
     });
 }
 
@@ -527,6 +574,9 @@ TEST(Operations, LinearAlgebra) {
          "-0.5 1.5 1 0.5 1.5 1 -1 -0.5 1 1.5 -1.5 -0.5 0 1 1 1 1.5 -0.5 0.5 0.5; v fp32 [1, 2, 4, 2] 0 -2 -1 "
          "-3 -3 -1 -2 -3 -2 1 1 3 2 2 0 -2; m fp32 [1, 1, 2, 4] -2 2 2 1 -2 -2 -1 -3",
          "fp32 [1, 2, 2, 2] -1.857034 -2.484961 -2.345213 -1.581391 1.520156 1.965265 1.579741 1.885035"},
+        {"matmul(transpose_y = bool(true), x = x, y = y)",
+         "x int32 [2, 2, 3] 7 6 5 5 1 -7 -4 0 8 -5 0 -1; y int32 [2, 3] 3001 0 3 -8 8 6",
+         "int32 [2, 2, 2] 21022 22 14984 -74 -11980 80 -15008 34"},
     });
 }
 
@@ -572,6 +622,21 @@ TEST(Operations, Recurrent) {
          "0 -0.75 0 -1; b fp32 [6] -0.75 0.25 -0.25 0.5 -0.75 -0.25; ib fp32 [6] 0.25 0.5 0.75 -1 0.75 1",
          "fp32 [1, 2, 2] 0.7067963 0.3080991 0.1090989 -0.009843171; fp32 [2, 2] 0.7067963 0.3080991 "
          "0.1090989 -0.009843171"},
+        {R"(lstm(activation = string("relu"), bias = b, clip = fp32(0.25), initial_c = c, initial_h = h, output_sequence = bool(true), peephole = p, recurrent_activation = string("sigmoid_hard"), weight_hh = wh, weight_ih = wi, x = x))",
+         "x fp32 [3, 2, 2] 0.25 0.75 -0.5 0.75 0.75 -1 0.5 -1 0 -0.25 -0.5 -0.25; h fp32 [2, 2] 0.5 -0.25 "
+         "-0.75 0.5; c fp32 [2, 2] 0 0.5 -0.5 -0.25; wi fp32 [8, 2] 0.5 0 0 -0.5 -1 0.75 -0.75 0.75 -0.25 1 "
+         "-0.25 0.75 0 -0.5 0.5 0.25; wh fp32 [8, 2] 0.25 0 -0.5 0.25 -0.75 0.5 0.25 -0.25 0.5 -0.5 -0.25 "
+         "0.5 "
+         "-0.25 0.5 0.25 1; b fp32 [8] 1 0.5 0.5 -0.75 0.5 0.75 -0.25 0; p fp32 [6] 0 1 -0.25 -0.25 -1 -0.25",
+         "fp32 [3, 2, 2] 0 0.171875 0 0.01656612 0.05252299 0.110156 0.03482637 0.006666826 0.01917498 "
+         "0.06826472 0 0; fp32 [2, 2] 0.01917498 0.06826472 0 0; fp32 [2, 2] 0.03570118 0.1109377 "
+         "-0.02018374 "
+         "-0.1748874"},
+        {R"(rnn(activation = string("relu"), bias = b, direction = string("reverse"), initial_h = h, output_sequence = bool(true), weight_hh = wh, weight_ih = wi, x = x))",
+         "x fp32 [3, 2, 2] 0.25 0.75 -0.5 0.75 0.75 -1 0.5 -1 0 -0.25 -0.5 -0.25; h fp32 [2, 2] 0.5 -0.25 "
+         "-0.75 0.5; wi fp32 [2, 2] 0.25 0.75 0.75 -0.25; wh fp32 [2, 2] 1 -0.5 0.75 -0.75; b fp32 [2] -0.25 "
+         "-0.75",
+         "fp32 [3, 2, 2] 0.2734375 0 0.1875 0 0 0.203125 0 0 0.1875 0 0 0; fp32 [2, 2] 0.2734375 0 0.1875 0"},
     });
 }
 
@@ -607,6 +672,16 @@ TEST(Operations, Compressed) {
          "fp32 [2] 1 -2"},
         {R"(quantize(axis = int32(1), input = x, output_dtype = string("uint8"), scale = tensor<fp32, [2]>([1, 0.5]), zero_point = tensor<uint8, [2]>([10, 0])))",
          "x fp32 [2, 2] 2.5 3 -20 200", "int32 [2, 2] 12 6 0 255"},
+        {"constexpr_lut_to_sparse(indices_mask = tensor<uint1, [2, 2]>([1, 0, 1, 1]), indices_nonzero_data = "
+         "tensor<uint1, [3]>([1, 0, 1]), lut = tensor<fp32, [2, 1, 2, 1]>([1, 2, 3, 4]))",
+         "", "int32 [2, 2] 1 0 1 1; fp32 [3] 2 3 4"},
+        {"constexpr_lut_to_sparse(indices_mask = tensor<uint1, [2, 1]>([0, 1]), indices_nonzero_data = "
+         "tensor<uint1, [1]>([1]), lut = tensor<fp32, [1, 1, 2, 2]>([1, 2, 3, 4]), vector_axis = int32(1))",
+         "", "int32 [2, 2] 0 0 1 1; fp32 [2] 3 4"},
+        {"constexpr_sparse_blockwise_shift_scale(data_mask = tensor<uint1, [2, 2]>([1, 0, 1, 1]), "
+         "nonzero_data = tensor<int8, [3]>([1, 5, -7]), offset = tensor<int8, [2, 1]>([1, 2]), scale = "
+         "tensor<fp32, [2, 1]>([10, 0.5]))",
+         "", "int32 [2, 2] 1 0 1 1; fp32 [3] 0 1.5 -4.5"},
     });
 }
 
@@ -696,6 +771,41 @@ TEST(Operations, LargeTensors) {
                     worst = std::max(worst, std::fabs(*found++ - expected(i, j, k)));
         EXPECT_LT(worst, 2e-5) << operation;
     }
+}
+
+TEST(Operations, RandomNumbersAreNewInEveryPrediction) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1, 4]> x) {
+        tensor<int32, [2]> shape = const()[val = tensor<int32, [2]>([100, 100])];
+        tensor<fp32, [100, 100]> normal = random_normal(mean = fp32(5), shape = shape, stddev = fp32(2));
+        tensor<fp32, [100, 100]> uniform = random_uniform(high = fp32(3), low = fp32(-1), shape = shape);
+        tensor<fp32, [100, 100]> seeded = random_uniform(seed = int32(7), shape = shape);
+        tensor<int32, [1, 10000]> classes = random_categorical(mode = string("probs"), size = int32(10000), x = x);
+        } -> (normal, uniform, seeded, classes);)");
+    const MLModel model(folder.path());
+    const MLDictionaryFeatureProvider input({{"x", MLMultiArray::ofFloats({1, 4}, {0.1f, 0, 0.3f, 0.6f})}});
+    const auto first = model.prediction(input), second = model.prediction(input);
+    const auto meanAndDeviation = [&](const char* name) {
+        const auto elements = first->multiArray(name)->toFloats();
+        double sum = 0, squares = 0;
+        for (const double element : elements) sum += element, squares += element * element;
+        const double mean = sum / 10000;
+        return std::pair(mean, std::sqrt(squares / 10000 - mean * mean));
+    };
+    const auto near = [&](const char* name, double mean, double deviation) {
+        const auto [foundMean, foundDeviation] = meanAndDeviation(name);
+        EXPECT_NEAR(foundMean, mean, 0.1) << name;
+        EXPECT_NEAR(foundDeviation, deviation, 0.1) << name;
+    };
+    near("normal", 5, 2);
+    near("uniform", 1, 4 / std::sqrt(12));
+    near("classes", 2.4, std::sqrt(0.1 * 2.4 * 2.4 + 0.3 * 0.4 * 0.4 + 0.6 * 0.6 * 0.6));
+    const auto isRepeated = [&](const char* name) {
+        return first->multiArray(name)->toFloats() == second->multiArray(name)->toFloats();
+    };
+    EXPECT_FALSE(isRepeated("normal"));
+    EXPECT_FALSE(isRepeated("uniform"));
+    EXPECT_FALSE(isRepeated("classes"));
+    EXPECT_TRUE(isRepeated("seeded"));
 }
 
 TEST(Operations, FollowTheRulesOfTheirEdition) {

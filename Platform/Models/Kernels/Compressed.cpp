@@ -117,7 +117,8 @@ Tensor unpacked(Call& call, std::string_view argument, int bits, Shape shape) {
     const std::int64_t count = result.type.count();
     if (packed.byteCount < static_cast<std::size_t>(count * bits + 7) / 8)
         call.refuse(std::string(argument) + " doesn't fill the shape");
-    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(packed.data.get());
+    const auto held = packed.data->get();
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(held.get());
     for (std::int64_t i = 0; i < count; ++i) {
         const std::int64_t at = i * bits, byte = at / 8, shift = at % 8;
         const std::uint32_t low = bytes[byte];

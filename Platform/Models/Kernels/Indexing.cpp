@@ -67,7 +67,7 @@ Kernel gather(Call& call) {
     if (size == 0 && kernel.results[0].count() > 0) call.refuse("there is nothing to take from");
     kernel.run = [=](const Run& run) {
         const Element* const from = half ? nullptr : run.in<Element>(x);
-        const auto* const halves = half ? reinterpret_cast<const Float16*>(half->data.get()) : nullptr;
+        const auto* const halves = half.get();
         const Element* const index = run.in<Element>(indices);
         Element* const to = run.out<Element>();
         parallelFor(batches * outer * count, inner, [&](std::int64_t first, std::int64_t last) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Models/Float16.h"
 #include "Platform/Models/Program/Program.h"
 
 #include <cstddef>
@@ -123,7 +124,7 @@ public:
     virtual const Constant& stored(std::string_view argument) = 0;
     /// The same for weights in half precision, so that a kernel can read them where they lie, in half the
     /// memory; null for everything else.
-    virtual std::shared_ptr<const Constant> halfPrecision(std::string_view argument) const = 0;
+    virtual std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const = 0;
 
     /// What `make` works out from an argument alone, such as packed weights. The weights of a model are
     /// worked out once, however often the operation is prepared; `form` tells apart what different callers

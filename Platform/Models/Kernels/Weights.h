@@ -21,14 +21,12 @@ public:
 
     /// The elements from `first` on as a matrix.
     Matrix matrix(const Run& run, std::int64_t first, std::int64_t rowStep, bool isTransposed) const {
-        if (half_)
-            return {nullptr, rowStep, isTransposed,
-                    reinterpret_cast<const Float16*>(half_->data.get()) + first};
+        if (half_) return {nullptr, rowStep, isTransposed, half_.get() + first};
         return {run.in<float>(operand_) + first, rowStep, isTransposed};
     }
 
 private:
-    std::shared_ptr<const Constant> half_;
+    std::shared_ptr<const Float16> half_;
     TensorType type_;
     Operand operand_;
 };

@@ -89,16 +89,19 @@ Kind kindOf(ElementType type) {
 
 Tensor expand(const Constant& constant) {
     const TensorType type{kindOf(constant.element), constant.shape};
+    if (constant.element == ElementType::string)
+        throw MLModelError(MLModelError::Reason::damaged, "The model uses a text where a number is needed.");
+    const std::shared_ptr<const std::byte> held = constant.data->get();
     if ((constant.element == ElementType::fp32 || constant.element == ElementType::int32) &&
-        reinterpret_cast<std::uintptr_t>(constant.data.get()) % 4 == 0) {
+        reinterpret_cast<std::uintptr_t>(held.get()) % 4 == 0) {
         Tensor tensor;
         tensor.type = type;
-        tensor.memory = std::const_pointer_cast<std::byte>(constant.data); // kernels only read it
+        tensor.memory = std::const_pointer_cast<std::byte>(held); // kernels only read it
         return tensor;
     }
     Tensor tensor(type);
     const std::int64_t count = type.count();
-    const std::byte* data = constant.data.get();
+    const std::byte* data = held.get();
     switch (constant.element) {
     case ElementType::fp16:
         if (reinterpret_cast<std::uintptr_t>(data) % 2 == 0)
@@ -156,7 +159,7 @@ Tensor expand(const Constant& constant) {
         unpack(data, bitsOf(constant.element), false, tensor.integers(), count);
         break;
     case ElementType::string:
-        throw MLModelError(MLModelError::Reason::damaged, "The model uses a text where a number is needed.");
+        break;
     }
     return tensor;
 }
@@ -263,11 +266,12 @@ const Constant& KnownCall::stored(std::string_view name) {
     return *value.constant;
 }
 
-std::shared_ptr<const Constant> KnownCall::halfPrecision(std::string_view name) const {
+std::shared_ptr<const Float16> KnownCall::halfPrecision(std::string_view name) const {
     const auto& constant = knowledge_.value(single(name)).constant;
-    const bool isHalf = constant && constant->element == ElementType::fp16 &&
-                        reinterpret_cast<std::uintptr_t>(constant->data.get()) % alignof(Float16) == 0;
-    return isHalf ? constant : nullptr;
+    if (!constant || constant->element != ElementType::fp16) return nullptr;
+    const auto data = constant->data->get();
+    if (reinterpret_cast<std::uintptr_t>(data.get()) % alignof(Float16) != 0) return nullptr;
+    return {data, reinterpret_cast<const Float16*>(data.get())};
 }
 
 std::vector<Tensor> KnownCall::runBlock(const std::string& name, const std::vector<Tensor>& parameters) {

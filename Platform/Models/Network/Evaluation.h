@@ -69,7 +69,7 @@ public:
     std::vector<Tensor> values(std::string_view argument) override;
     std::string text(std::string_view argument) override;
     const Constant& stored(std::string_view argument) override;
-    std::shared_ptr<const Constant> halfPrecision(std::string_view argument) const override;
+    std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const override;
     std::vector<Tensor> runBlock(const std::string& argument, const std::vector<Tensor>& parameters) override;
 
     /// The values that `Operand::slot` counts.

@@ -98,7 +98,7 @@ private:
         return std::nullopt;
     }
 
-    ValueIndex literal(ElementType element, Shape shape, std::shared_ptr<const std::byte> data,
+    ValueIndex literal(ElementType element, Shape shape, std::shared_ptr<const ConstantData> data,
                        std::size_t bytes) {
         auto constant = std::make_shared<Constant>();
         constant->element = element;
@@ -113,7 +113,10 @@ private:
     template<typename T>
     ValueIndex literal(ElementType element, T value) {
         const auto kept = std::make_shared<T>(value);
-        return literal(element, {}, {kept, reinterpret_cast<const std::byte*>(kept.get())}, sizeof(T));
+        return literal(element, {},
+                       std::make_shared<const ConstantData>(std::shared_ptr<const std::byte>(
+                           kept, reinterpret_cast<const std::byte*>(kept.get()))),
+                       sizeof(T));
     }
     ValueIndex literal(std::string text) {
         const ValueIndex value = literal(ElementType::string, {}, nullptr, 0);

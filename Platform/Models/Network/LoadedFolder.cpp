@@ -82,6 +82,7 @@ const Function& LoadedFolder::function(const std::string& name) {
         refuseUnknown(ready.body);
         foldConstants(ready, constants_, unpacked_);
         fuseOperations(ready);
+        keepConstants(ready);
         *found->second.function = std::move(ready);
         found->second.isReady = true;
     }

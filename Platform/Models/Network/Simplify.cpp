@@ -1,6 +1,7 @@
 #include "Platform/Models/Network/Simplify.h"
 
 #include "Platform/Models/Float16.h"
+#include "Platform/Models/Network/Plan.h"
 
 #include <algorithm>
 #include <utility>
@@ -54,11 +55,13 @@ std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declare
         convert(tensor.reals(), halves.get(), count);
         constant->element = ElementType::fp16;
         constant->byteCount = count * sizeof(Float16);
-        constant->data = {halves, reinterpret_cast<const std::byte*>(halves.get())};
+        constant->data = std::make_shared<const ConstantData>(
+            std::shared_ptr<const std::byte>(halves, reinterpret_cast<const std::byte*>(halves.get())));
     } else {
         constant->element = tensor.type.kind == Kind::real ? ElementType::fp32 : ElementType::int32;
         constant->byteCount = count * 4;
-        constant->data = std::static_pointer_cast<const std::byte>(tensor.memory);
+        constant->data =
+            std::make_shared<const ConstantData>(std::static_pointer_cast<const std::byte>(tensor.memory));
     }
     return constant;
 }
@@ -80,7 +83,8 @@ std::string identityOf(const Operation& operation, const Function& function) {
             if (constant.byteCount > longestSetting)
                 add(constant.data.get());
             else
-                identity.append(reinterpret_cast<const char*>(constant.data.get()), constant.byteCount);
+                identity.append(reinterpret_cast<const char*>(constant.data->get().get()),
+                                constant.byteCount);
             for (const std::string& text : constant.texts) identity += text;
         }
     }
@@ -117,6 +121,20 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         }
         return true;
     });
+}
+
+void keepConstants(const Function& function) {
+    std::vector<bool> isRead(function.values.size(), false);
+    for (const ValueIndex result : function.body.results) isRead[result] = true;
+    const auto& operations = function.body.operations;
+    for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
+        if (isStateOperation(*operation) || std::any_of(operation->results.begin(), operation->results.end(),
+                                                        [&](ValueIndex result) { return isRead[result]; }))
+            for (const ValueIndex read : valuesReadBy(*operation)) isRead[read] = true;
+    }
+    for (std::size_t i = 0; i < isRead.size(); ++i)
+        if (const auto& constant = function.values[i].constant; isRead[i] && constant && constant->data)
+            constant->data->keep();
 }
 
 } // namespace platform::network

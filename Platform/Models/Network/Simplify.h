@@ -15,4 +15,7 @@ using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 /// behind a `cast` stays as it is stored.
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
 
+/// Reads every constant that the function still needs: from then on it doesn't depend on the weight files.
+void keepConstants(const Function& function);
+
 } // namespace platform::network

@@ -5,11 +5,14 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 /// The program of a compiled model folder, read but not yet planned.
@@ -56,15 +59,37 @@ struct ValueType {
     bool isState = false;
 };
 
+/// The bytes of a constant: in memory, or in a weight file until somebody needs them. Safe to use from any
+/// thread.
+class ConstantData {
+public:
+    using Read = std::function<std::shared_ptr<const std::byte>()>;
+    explicit ConstantData(std::shared_ptr<const std::byte> memory) : kept_(std::move(memory)) {}
+    explicit ConstantData(Read read) : read_(std::move(read)) {}
+
+    /// Valid as long as somebody holds the result. Throws `MLModelError` when the file doesn't have them any
+    /// more.
+    std::shared_ptr<const std::byte> get() const;
+    /// Reads them now, if they aren't in memory, and holds them from now on: nobody needs the file again.
+    void keep() const;
+
+private:
+    std::shared_ptr<const std::byte> getLocked() const;
+
+    mutable std::mutex mutex_;
+    mutable Read read_;
+    mutable std::shared_ptr<const std::byte> kept_;
+    mutable std::weak_ptr<const std::byte> lent_;
+};
+
 /// A constant as it is stored: little-endian, row-major, elements under a byte packed from the lowest bit up.
 /// Nothing is converted before somebody needs it.
 struct Constant {
     ElementType element = ElementType::fp32;
     Shape shape;
-    /// Points into the mapped weight file, or at what the program text spelled out; keeps either alive.
-    std::shared_ptr<const std::byte> data;
-    std::size_t byteCount = 0;      ///< checked to hold every element of `shape`
-    std::vector<std::string> texts; ///< instead of data for strings
+    std::shared_ptr<const ConstantData> data; ///< the same object for the same place of a weight file
+    std::size_t byteCount = 0;                ///< checked to hold every element of `shape`
+    std::vector<std::string> texts;           ///< instead of data for strings
 };
 
 /// Anything that has a name in a function. Operations refer to values by their place in `Function::values`.

@@ -70,7 +70,8 @@ public:
         constant.byteCount = bytes_.size();
         constant.texts = std::move(texts_);
         const auto kept = std::make_shared<const std::vector<std::byte>>(std::move(bytes_));
-        constant.data = std::shared_ptr<const std::byte>(kept, kept->data());
+        constant.data =
+            std::make_shared<const ConstantData>(std::shared_ptr<const std::byte>(kept, kept->data()));
         return constant;
     }
 
@@ -351,8 +352,8 @@ private:
             offset->byteCount != sizeof(std::uint64_t))
             fail("a constant's place is incomplete");
         std::uint64_t place = 0;
-        std::memcpy(&place, offset->data.get(), sizeof place);
-        return files_.read(path->texts.front(), place, declared.element, declared.shape);
+        std::memcpy(&place, offset->data->get().get(), sizeof place);
+        return files_.find(path->texts.front(), place, declared.element, declared.shape);
     }
 
     // Values by name.

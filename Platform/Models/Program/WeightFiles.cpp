@@ -3,8 +3,11 @@
 #include "Platform/Models/MLModelError.h"
 #include "Platform/System/Files.h"
 
+#include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <new>
+#include <utility>
 
 namespace platform::network {
 namespace {
@@ -33,23 +36,74 @@ bool isStoredAs(ElementType element, std::uint32_t code) {
     return found != codes.end() && found->second == code;
 }
 
-std::shared_ptr<const MemoryMap> open(const Path& folder, const std::string& name) {
-    const Path path = weightPath(folder, name);
-    try {
-        auto file = std::make_shared<const MemoryMap>(path);
+} // namespace
+
+/// Read and not mapped: a file that somebody cuts while a mapping is in use ends the whole program. Safe to
+/// use from any thread.
+class WeightFiles::OpenFile : public std::enable_shared_from_this<OpenFile> {
+public:
+    explicit OpenFile(const Path& path) : path_(path), file_(path, File::Mode::read), size_(file_.size()) {
         std::uint32_t header[2];
-        if (file->size() < recordBytes)
+        if (size_ < recordBytes)
             throw MLModelError(Reason::damaged, "\"" + path.string() + "\" is too short for a weight file.");
-        std::memcpy(header, file->data(), sizeof header);
+        read(0, header, sizeof header);
         if (header[1] != version)
             throw MLModelError(Reason::damaged, "\"" + path.string() + "\" is no weight file.");
-        return file;
-    } catch (const FileError& error) {
-        throw MLModelError(Reason::missing, error.what());
     }
+
+    std::uint64_t size() const { return size_; }
+
+    void read(std::uint64_t offset, void* to, std::size_t bytes) {
+        const std::lock_guard lock(mutex_);
+        try {
+            file_.seek(offset);
+            if (file_.read(to, bytes) == bytes) return;
+        } catch (const FileError& error) {
+            throw MLModelError(Reason::damaged, error.what());
+        }
+        throw MLModelError(Reason::damaged, "\"" + path_.string() + "\" has become shorter.");
+    }
+
+    /// What lies at a place, the same object for everybody who asks while one of them holds it.
+    std::shared_ptr<const ConstantData> data(std::uint64_t offset, std::size_t bytes) {
+        std::weak_ptr<const ConstantData>& known = known_[{offset, bytes}];
+        auto data = known.lock();
+        if (!data)
+            known = data = std::make_shared<const ConstantData>([file = shared_from_this(), offset, bytes] {
+                void* const block = std::aligned_alloc(alignment, bytes / alignment * alignment + alignment);
+                if (!block) throw std::bad_alloc();
+                const std::shared_ptr<void> memory(block, std::free);
+                file->read(offset, block, bytes);
+                return std::shared_ptr<const std::byte>(memory, static_cast<const std::byte*>(block));
+            });
+        return data;
+    }
+
+private:
+    const Path path_;
+    std::mutex mutex_; ///< of the file
+    File file_;
+    const std::uint64_t size_;
+    std::map<std::pair<std::uint64_t, std::size_t>, std::weak_ptr<const ConstantData>> known_;
+};
+
+std::shared_ptr<const std::byte> ConstantData::getLocked() const {
+    if (!read_) return kept_;
+    auto data = lent_.lock();
+    if (!data) lent_ = data = read_();
+    return data;
 }
 
-} // namespace
+std::shared_ptr<const std::byte> ConstantData::get() const {
+    const std::lock_guard lock(mutex_);
+    return getLocked();
+}
+
+void ConstantData::keep() const {
+    const std::lock_guard lock(mutex_);
+    kept_ = getLocked();
+    read_ = nullptr;
+}
 
 Path weightPath(const Path& folder, const std::string& name) {
     constexpr std::string_view prefix = "@model_path/";
@@ -72,31 +126,38 @@ std::size_t packedBytes(ElementType element, std::int64_t count) {
     return (static_cast<std::size_t>(count) * static_cast<std::size_t>(bitsOf(element)) + 7) / 8;
 }
 
-Constant WeightFiles::read(const std::string& name, std::uint64_t offset, ElementType element,
+Constant WeightFiles::find(const std::string& name, std::uint64_t offset, ElementType element,
                            const Shape& shape) {
     auto found = files_.find(name);
-    if (found == files_.end()) found = files_.emplace(name, open(folder_, name)).first;
-    const std::shared_ptr<const MemoryMap>& file = found->second;
+    if (found == files_.end()) {
+        const Path path = weightPath(folder_, name);
+        try {
+            found = files_.emplace(name, std::make_shared<OpenFile>(path)).first;
+        } catch (const FileError& error) {
+            throw MLModelError(Reason::missing, error.what());
+        }
+    }
+    OpenFile& file = *found->second;
 
     const auto refuse = [&](const char* why) {
         throw MLModelError(Reason::damaged, "\"" + name + "\" holds no constant at " +
                                                 std::to_string(offset) + ": " + why + ".");
     };
-    if (offset > file->size() || file->size() - offset < recordBytes) refuse("the file ends before it");
+    if (offset > file.size() || file.size() - offset < recordBytes) refuse("the file ends before it");
     Record record;
-    std::memcpy(&record, file->data() + offset, sizeof record);
+    file.read(offset, &record, sizeof record);
     if (record.mark != recordMark) refuse("its mark is missing");
     if (!isStoredAs(element, record.element)) refuse("it is of another element type");
     const std::size_t needed = packedBytes(element, checkedCount(shape));
     if (record.byteCount < needed) refuse("it has too few elements");
     if (record.offset % alignment != 0) refuse("its data is not aligned");
-    if (record.offset > file->size() || file->size() - record.offset < record.byteCount)
+    if (record.offset > file.size() || file.size() - record.offset < record.byteCount)
         refuse("its data lies outside the file");
 
     Constant constant;
     constant.element = element;
     constant.shape = shape;
-    constant.data = std::shared_ptr<const std::byte>(file, file->data() + record.offset);
+    constant.data = file.data(record.offset, needed);
     constant.byteCount = needed;
     return constant;
 }

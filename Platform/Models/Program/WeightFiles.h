@@ -8,10 +8,6 @@
 #include <memory>
 #include <string>
 
-namespace platform {
-class MemoryMap;
-}
-
 namespace platform::network {
 
 /// Number of elements; nothing sensible (a negative dimension, more than memory can hold) throws
@@ -24,18 +20,20 @@ std::size_t packedBytes(ElementType element, std::int64_t count);
 /// for a place outside the folder.
 Path weightPath(const Path& folder, const std::string& name);
 
-/// The files of large constants beside a program, mapped when first asked for. They are untrusted: whatever
-/// contradicts itself throws `MLModelError`. One thread at a time; the constants read are free of that.
+/// The files of large constants beside a program, opened when first asked for. They are untrusted: whatever
+/// contradicts itself throws `MLModelError`. One thread at a time; the constants found are free of that, and
+/// read what they hold when it is needed.
 class WeightFiles {
 public:
     explicit WeightFiles(Path folder) : folder_(std::move(folder)) {}
 
     /// `name` as the program writes it: "@model_path/weights/weight.bin".
-    Constant read(const std::string& name, std::uint64_t offset, ElementType element, const Shape& shape);
+    Constant find(const std::string& name, std::uint64_t offset, ElementType element, const Shape& shape);
 
 private:
+    class OpenFile;
     Path folder_;
-    std::map<std::string, std::shared_ptr<const MemoryMap>, std::less<>> files_;
+    std::map<std::string, std::shared_ptr<OpenFile>, std::less<>> files_;
 };
 
 } // namespace platform::network

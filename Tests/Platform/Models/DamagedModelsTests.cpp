@@ -5,7 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <map>
 #include <string>
 
@@ -39,4 +41,26 @@ TEST(DamagedModels, AreRefusedOrRun) {
         }
     EXPECT_GT(ran, 0);
     EXPECT_GT(refused, 0);
+}
+
+TEST(DamagedModels, OutliveTheirFiles) {
+    const Path source = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
+    const ModelFolder folder("");
+    std::filesystem::copy(source, folder.path(),
+                          std::filesystem::copy_options::recursive |
+                              std::filesystem::copy_options::overwrite_existing);
+    const MLModel model(folder.path());
+    const auto outputs = [&](std::int64_t count) {
+        const MLMultiArray embeddings({count, 256}, MLMultiArrayDataType::float32);
+        embeddings.fill(0.5);
+        const auto output = model.prediction(MLDictionaryFeatureProvider({{"embeddings", embeddings}}));
+        return output->multiArray(*output->featureNames().begin())->toFloats();
+    };
+    const auto before = outputs(2);
+    // Cut where it lies, as an interrupted download does, and asked for another shape, which needs a new
+    // plan.
+    std::filesystem::resize_file(folder.path() / "weights/weight.bin", 0);
+    const auto after = outputs(3);
+    ASSERT_GT(after.size(), before.size());
+    EXPECT_TRUE(std::equal(before.begin(), before.end(), after.begin()));
 }

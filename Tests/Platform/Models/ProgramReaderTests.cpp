@@ -56,7 +56,7 @@ std::optional<Reason> problem(const platform::Path& folder, std::string* text = 
 template<typename T>
 std::vector<T> elements(const Constant& constant) {
     std::vector<T> result(constant.byteCount / sizeof(T));
-    std::memcpy(result.data(), constant.data.get(), constant.byteCount);
+    std::memcpy(result.data(), constant.data->get().get(), constant.byteCount);
     return result;
 }
 

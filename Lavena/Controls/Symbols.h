@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Lavena/Controls/Style.h"
+
+#include <QIcon>
+
+namespace lavena {
+
+/// The window's symbols, drawn for Lavena in one style.
+enum class Symbol {
+    arrowDownCircle,
+    arrowDownCircleFilled,
+    checkmark,
+    checkmarkCircle,
+    checkmarkCircleFilled,
+    circle,
+    circleDashed,
+    clock,
+    copy,
+    ellipsisCircle,
+    exclamationCircle,
+    exclamationTriangle,
+    exclamationTriangleFilled,
+    gear,
+    infoCircleFilled,
+    recordCircle,
+    recordCircleFilled,
+    share,
+    stopCircleFilled,
+    xmark,
+    xmarkCircleFilled,
+    xmarkOctagonFilled,
+};
+
+/// Sharp at every scale, in the colour that the role has when it is drawn; greyed where disabled.
+QIcon symbol(Symbol symbol, Style::Colour colour = Style::Colour::text);
+
+} // namespace lavena

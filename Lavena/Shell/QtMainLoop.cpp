@@ -1,0 +1,23 @@
+#include "Lavena/Shell/QtMainLoop.h"
+
+#include <QTimer>
+
+#include <algorithm>
+#include <chrono>
+
+namespace lavena {
+
+void QtMainLoop::post(std::function<void()> function) {
+    QMetaObject::invokeMethod(&receiver_, std::move(function), Qt::QueuedConnection);
+}
+
+void QtMainLoop::after(double seconds, std::function<void()> function) {
+    // Timers belong to the thread that makes them.
+    post([this, seconds, function = std::move(function)] {
+        const std::chrono::duration<double> wait(std::clamp(seconds, 0.0, 1e6));
+        QTimer::singleShot(std::chrono::ceil<std::chrono::milliseconds>(wait), Qt::PreciseTimer, &receiver_,
+                           function);
+    });
+}
+
+} // namespace lavena

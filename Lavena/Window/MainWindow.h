@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Lavena/Model/AppObserver.h"
+
+#include <QWidget>
+
+#include <memory>
+
+namespace lavena {
+
+class AppModel;
+
+/// Lavena's one window: the meetings at the side, and beside them the one chosen or the setup.
+class MainWindow : public QWidget, AppObserver {
+public:
+    explicit MainWindow(AppModel& model);
+    ~MainWindow() override;
+
+    /// Shows it above the other programs' windows. The token is what the desktop gave for that; may be empty.
+    void bringForward(const QString& activationToken = {});
+
+private:
+    void changed(Changes changes) override;
+
+    struct Parts;
+    std::unique_ptr<Parts> parts_;
+};
+
+} // namespace lavena

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <functional>
+
+namespace lavena {
+
+class AppModel;
+
+/// A start by hand, from the window or the tray's menu: says what is missing and opens the setup there, or
+/// reminds the user to tell the others, then starts.
+namespace StartFlow {
+
+void run(AppModel& model, const std::function<void()>& openPanel);
+
+} // namespace StartFlow
+
+/// Whether the start may go ahead. May ask the user, and then never again.
+namespace ConsentPrompt {
+
+bool confirm(AppModel& model);
+
+} // namespace ConsentPrompt
+
+} // namespace lavena

@@ -2,6 +2,7 @@
 
 #include "Platform/Net/Url.h"
 #include "Platform/System/Date.h"
+#include "Platform/System/Environment.h"
 #include "Platform/Tasks/Cancellation.h"
 
 #include <curl/curl.h>
@@ -107,6 +108,32 @@ Case kindOf(CURLcode code, long systemError) {
     }
 }
 
+bool isOnThisMachine(std::string_view host) {
+    constexpr std::string_view local = "localhost";
+    return host == "[::1]" || host.starts_with("127.") ||
+           (host.size() >= local.size() && sameName(host.substr(host.size() - local.size()), local) &&
+            (host.size() == local.size() || host[host.size() - local.size() - 1] == '.'));
+}
+
+struct Proxy {
+    std::string address;    ///< empty: none
+    std::string exceptions; ///< as in no_proxy
+};
+
+/// What the environment says, as other programs understand it: small letters first, and HTTP_PROXY not at
+/// all, because a web server may set that for what it starts.
+Proxy environmentProxy(const Url& url) {
+    const auto first = [](std::initializer_list<const char*> names) {
+        for (const char* name : names)
+            if (auto value = environment::get(name)) return *std::move(value);
+        return std::string();
+    };
+    if (isOnThisMachine(url.host)) return {};
+    return {sameName(url.scheme, "https") ? first({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
+                                          : first({"http_proxy", "all_proxy", "ALL_PROXY"}),
+            first({"no_proxy", "NO_PROXY"})};
+}
+
 /// What changes from one redirect to the next.
 struct Hop {
     Url url;
@@ -144,9 +171,10 @@ public:
         set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");
-        // An empty text also keeps curl from reading the environment.
-        set(CURLOPT_PROXY, request.proxy.value_or("").c_str());
-        set(CURLOPT_NOPROXY, "");
+        // Both are always set, or curl would read the environment itself, while others may change it.
+        const Proxy proxy = request.proxy ? Proxy{*request.proxy, ""} : environmentProxy(hop.url);
+        set(CURLOPT_PROXY, proxy.address.c_str());
+        set(CURLOPT_NOPROXY, proxy.exceptions.c_str());
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
 
         if (hop.method == "HEAD") {
@@ -187,7 +215,7 @@ public:
                 finish(message->data.result);
                 return std::move(response_);
             }
-            if (isCancelled()) throw HttpError(Case::cancelled);
+            checkCancellation();
             const double left = lastByteSeconds_ + request_.silenceSeconds - clocks::steadySeconds();
             if (left <= 0) throw HttpError(Case::timedOut);
             curl_multi_poll(multi_, nullptr, 0, int(std::ceil(std::min(left, 60.0) * 1000)), nullptr);
@@ -411,7 +439,7 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
     Pool::Loan multi(*pool_);
     CancellationHandler wake([&] { curl_multi_wakeup(multi.get()); });
     for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
-        if (isCancelled()) throw HttpError(Case::cancelled);
+        checkCancellation();
         Transfer transfer(multi.get(), request, hop, receiver);
         HttpResponse response = transfer.run();
         if (!transfer.redirect()) return response;

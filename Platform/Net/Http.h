@@ -83,13 +83,14 @@ struct HttpRequest {
     enum class Redirects { follow, handBack } redirects = Redirects::follow;
     /// Asks for and undoes gzip. Leave it off where sizes or ranges count.
     bool acceptCompressed = false;
-    /// An http proxy "http://user:password@host:port"; environment variables are not read.
+    /// An http proxy "http://user:password@host:port"; empty: none. Else the one that the environment names,
+    /// which is never asked for servers on this machine.
     std::optional<std::string> proxy;
     std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< `send` gives up with badAnswer beyond it
 };
 
 /// One HTTP client with its open connections. No cookies, no cache. Any thread, many requests at once. Every
-/// call blocks its thread and ends at once, with `cancelled`, when the current task is cancelled.
+/// call blocks its thread and ends at once with CancellationError when the current task is cancelled.
 class HttpClient {
 public:
     HttpClient();

@@ -5,6 +5,7 @@
 
 #include <openssl/evp.h>
 
+#include <algorithm>
 #include <vector>
 
 namespace platform {
@@ -24,9 +25,12 @@ Digest::~Digest() = default;
 
 void Digest::update(std::string_view bytes) { EVP_DigestUpdate(state_->context, bytes.data(), bytes.size()); }
 
-void Digest::update(File& file) {
+void Digest::update(File& file, const std::function<void()>& betweenPieces) {
     std::vector<char> piece(1 << 20);
-    while (const std::size_t size = file.read(piece.data(), piece.size())) update({piece.data(), size});
+    while (const std::size_t size = file.read(piece.data(), piece.size())) {
+        update({piece.data(), size});
+        if (betweenPieces) betweenPieces();
+    }
 }
 
 std::string Digest::finishHex() {
@@ -45,6 +49,16 @@ std::string Digest::hex(Kind kind, std::string_view bytes) {
     Digest digest(kind);
     digest.update(bytes);
     return digest.finishHex();
+}
+
+bool ContentID::isOf(const Path& path, const std::function<void()>& betweenPieces) const {
+    File file(path, File::Mode::read);
+    Digest content(kind == Kind::gitBlob ? Digest::Kind::sha1 : Digest::Kind::sha256);
+    if (kind == Kind::gitBlob) content.update("blob " + std::to_string(file.size()) + '\0');
+    content.update(file, betweenPieces);
+    const std::string actual = content.finishHex();
+    return std::equal(actual.begin(), actual.end(), digest.begin(), digest.end(),
+                      [](char a, char b) { return a == (b >= 'A' && b <= 'F' ? char(b - 'A' + 'a') : b); });
 }
 
 } // namespace platform

@@ -15,17 +15,20 @@ namespace tensyl {
 struct Downloader {
     std::string source;
     platform::Path destination;
-    platform::Path incompleteDestination; ///< made if missing; nobody else may write it meanwhile
-    std::string authToken = {};           ///< empty: none
+    /// Made if missing; nobody else may write it meanwhile. Its name has to tell which version it is a part
+    /// of.
+    platform::Path incompleteDestination;
+    std::string authToken = {}; ///< empty: none
     std::optional<std::uint64_t> expectedSize = {};
-    double timeoutSeconds = 10; ///< of silence
-    int numRetries = 5;         ///< in a row, of a broken transfer; 5 again after each chunk
+    std::optional<std::string> sha256 = {}; ///< proves the content
+    double timeoutSeconds = 10;             ///< of silence
+    int numRetries = 5;                     ///< in a row, of a broken transfer; 5 again after each chunk
 
     /// Gets the fraction done, at the start and after each chunk of 10 MiB (only the start when the size is
     /// unknown), and the bytes a second since the last chunk.
     using ProgressHandler = std::function<void(double fraction, std::optional<double> speed)>;
-    /// Throws HttpError (`cancelled` when the task is cancelled), FileError, and HubClientError
-    /// `unexpectedError` for an answer or a length other than expected.
+    /// Throws HttpError, FileError, CancellationError, HubClientError `unexpectedError` for an answer or a
+    /// length other than expected, and EnvironmentError `fileIntegrityError` for another content.
     void download(const ProgressHandler& progressHandler) const;
 };
 

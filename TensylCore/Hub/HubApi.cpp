@@ -6,8 +6,10 @@
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
+#include "Platform/System/Log.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Tasks/Progress.h"
+#include "Platform/Tasks/Reports.h"
 #include "TensylCore/Hub/HubFileDownloader.h"
 #include "TensylCore/Hub/Mirror.h"
 #include "TensylCore/Hub/NetworkState.h"
@@ -16,6 +18,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 namespace tensyl {
 
@@ -190,16 +193,25 @@ HttpResponse HubApi::httpHead(const std::string& url) const {
     throw HttpError(HttpError::Case::tooManyRedirects);
 }
 
+HubApi::Listing HubApi::list(const Repo& repo, const std::string& revision,
+                             const std::vector<std::string>& globs) const {
+    const auto answer =
+        platform::Json::parse(httpGet(address("api/" + repo.description() + "/revision", revision)));
+    Listing listing;
+    for (const auto& sibling : platform::JsonRecord(answer).records("siblings"))
+        listing.names.push_back(sibling.required<std::string>("rfilename"));
+    const platform::Json* commit = answer.find("sha");
+    if (commit && commit->string() && mirror::isCommitHash(*commit->string()))
+        listing.commit = *commit->string();
+    if (globs.empty()) return listing;
+    std::erase_if(listing.names, [&](const auto& name) { return !matchesAny(name, globs); });
+    listing.names = orderedSet(listing.names);
+    return listing;
+}
+
 std::vector<std::string> HubApi::getFilenames(const Repo& repo, const std::string& revision,
                                               const std::vector<std::string>& globs) const {
-    const auto listing =
-        platform::Json::parse(httpGet(address("api/" + repo.description() + "/revision", revision)));
-    std::vector<std::string> names;
-    for (const auto& sibling : platform::JsonRecord(listing).records("siblings"))
-        names.push_back(sibling.required<std::string>("rfilename"));
-    if (globs.empty()) return names;
-    std::erase_if(names, [&](const auto& name) { return !matchesAny(name, globs); });
-    return orderedSet(names);
+    return list(repo, revision, globs).names;
 }
 
 Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs,
@@ -210,28 +222,33 @@ Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::
         return repository;
     }
 
-    const auto names = getFilenames(repo, revision, globs);
-    platform::Progress overall(std::int64_t(names.size()));
-    const auto report = [&] {
-        if (progressHandler) progressHandler(overall);
-    };
-    for (const std::string& name : names) {
-        platform::Progress file(100);
-        overall.addChild(file, 1);
-        HubFileDownloader{*this, repo, revision, name}.download(
-            [&](double fraction, std::optional<double> speed) {
-                file.setCompletedUnits(std::int64_t(fraction * 100));
-                if (speed) {
-                    file.setThroughput(speed);
-                    overall.setThroughput(speed);
-                }
-                report();
-            });
-        platform::checkCancellation();
-        file.setCompletedUnits(100);
-    }
-    report();
-    return repository;
+    return platform::withReports<platform::Progress>(progressHandler, [&](const ProgressHandler& report) {
+        const Listing listing = list(repo, revision, globs);
+        platform::Progress overall(std::int64_t(listing.names.size()));
+        auto logWaitOnce = [&, isFirst = true]() mutable {
+            if (std::exchange(isFirst, false))
+                platform::log(platform::LogLevel::notice, "com.tensyl.tensylcore", "HubApi",
+                              "Waiting for another download of " + repo.id);
+        };
+        for (const std::string& name : listing.names) {
+            platform::Progress file(100);
+            overall.addChild(file, 1);
+            // By the commit, or a release in the meantime would mix the files of two.
+            HubFileDownloader{*this, repo, listing.commit.value_or(revision), name, std::ref(logWaitOnce)}
+                .download([&](double fraction, std::optional<double> speed) {
+                    file.setCompletedUnits(std::int64_t(fraction * 100));
+                    if (speed) {
+                        file.setThroughput(speed);
+                        overall.setThroughput(speed);
+                    }
+                    if (report) report(overall);
+                });
+            platform::checkCancellation();
+            file.setCompletedUnits(100);
+        }
+        if (report) report(overall);
+        return repository;
+    });
 }
 
 Config HubApi::configuration(const Path& file) {

@@ -61,13 +61,14 @@ public:
     /// The endpoint with a path below it, whose last segment is the revision, even if that holds a "/".
     std::string address(const std::string& path, const std::string& revision) const;
 
-    /// Gets the overall progress: one unit a file, `throughput` in bytes a second.
+    /// Gets the overall progress, on the caller's thread: one unit a file, `throughput` in bytes a second. No
+    /// transfer waits for it.
     using ProgressHandler = std::function<void(const platform::Progress&)>;
 
     /// Brings the files that match any of the globs (all files without globs) into the mirror and returns the
     /// repository's folder there. Without a network it proves instead that the mirror has them, whole. Throws
-    /// HubClientError, EnvironmentError, platform::HttpError, platform::FileError. A cancelled one throws
-    /// HubClientError `downloadError` while it lists, then HttpError `cancelled` or CancellationError.
+    /// HubClientError, EnvironmentError, platform::HttpError, platform::FileError and
+    /// platform::CancellationError.
     platform::Path snapshot(const Repo& repo, const std::string& revision = "main",
                             const std::vector<std::string>& globs = {},
                             const ProgressHandler& progressHandler = {}) const;
@@ -87,6 +88,11 @@ public:
     platform::HttpResponse httpHead(const std::string& url) const;
 
 private:
+    struct Listing {
+        std::vector<std::string> names;
+        std::optional<std::string> commit; ///< if the hub tells which one it is
+    };
+    Listing list(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs) const;
     std::string httpGet(const std::string& url) const;
 
     platform::Path downloadBase_;

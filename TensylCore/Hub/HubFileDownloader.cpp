@@ -1,13 +1,15 @@
 #include "TensylCore/Hub/HubFileDownloader.h"
 
 #include "Platform/Net/Http.h"
+#include "Platform/Net/TransferLock.h"
 #include "Platform/Net/Url.h"
 #include "Platform/System/Files.h"
-#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "TensylCore/Hub/HubErrors.h"
 #include "TensylCore/Hub/Mirror.h"
+
+#include <utility>
 
 namespace tensyl {
 
@@ -57,38 +59,50 @@ Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHand
                                "\"" + relativeFilename + "\" is no path inside the repository");
     const Path record = mirror::recordFile(repository, relativeFilename);
 
-    auto local = mirror::readDownloadMetadata(record);
     const FileMetadata remote = FileMetadata::of(hub.httpHead(source()));
-    // The record speaks for the file as the download left it: nothing may have cut or written it since.
-    const auto isUntouched = [&] {
+    enum class State { current, sameVersion, unknown };
+    const auto state = [&] {
+        const auto local = mirror::readDownloadMetadata(record);
         const auto info = files::info(*destination);
-        return local && info && info->size == remote.size.value_or(info->size) &&
-               info->modified - local->timestamp < 1;
+        if (!local || !info || info->size != remote.size.value_or(info->size)) return State::unknown;
+        // The record speaks for the file as the download left it, if nothing has written it since.
+        const bool isUntouched = info->modified - local->timestamp < 1;
+        // A copied mirror is younger than its records: without a tag the commit has to be enough.
+        if (remote.commitHash == local->commitHash && mirror::isCommitHash(local->commitHash) &&
+            (isUntouched || !remote.etag))
+            return State::current;
+        return isUntouched && local->etag == remote.etag ? State::sameVersion : State::unknown;
     };
-    if (isUntouched() && remote.commitHash == local->commitHash && mirror::isCommitHash(local->commitHash))
-        return *destination;
+    if (state() == State::current) return *destination;
     if (!remote.commitHash || !remote.etag || !remote.size || remote.location.empty())
         throw EnvironmentError(EnvironmentError::Case::invalidMetadataError,
                                "File metadata must have been retrieved from server");
 
     // Another program may be at the same file; when it is done, there may be nothing left to do.
-    const Path metadataFolder = mirror::metadataFolder(repository);
-    files::createFolder(metadataFolder);
-    const platform::FileLock lock(metadataFolder / ".lock", platform::checkCancellation);
-    local = mirror::readDownloadMetadata(record);
-    const bool isCurrent = (isUntouched() && local->etag == remote.etag) ||
-                           (files::exists(*destination) && mirror::isSha256(*remote.etag) &&
-                            mirror::computeFileHash(*destination) == *remote.etag);
-    if (!isCurrent) {
-        const std::string tag = platform::text::replacing(*remote.etag, "/", "%2F");
+    const Path partial =
+        mirror::metadataFolder(repository) /
+        (relativeFilename + "." + platform::text::replacing(*remote.etag, "/", "%2F") + ".incomplete");
+    files::createFolder(partial.parent_path());
+    const platform::TransferLock lock(mirror::metadataFolder(repository) / (relativeFilename + ".lock"),
+                                      [&, isFirst = true](std::optional<double> fraction) mutable {
+                                          if (std::exchange(isFirst, false) && onWait) onWait();
+                                          if (fraction) progressHandler(*fraction, std::nullopt);
+                                      });
+    const bool isHash = mirror::isSha256(*remote.etag);
+    if (state() == State::unknown &&
+        !(isHash && files::exists(*destination) && mirror::computeFileHash(*destination) == *remote.etag)) {
         Downloader{
             .source = source(),
             .destination = *destination,
-            .incompleteDestination = metadataFolder / (relativeFilename + "." + tag + ".incomplete"),
+            .incompleteDestination = partial,
             .authToken = hub.hfToken(),
             .expectedSize = remote.size,
+            .sha256 = isHash ? remote.etag : std::nullopt,
         }
-            .download(progressHandler);
+            .download([&](double fraction, std::optional<double> speed) {
+                lock.report(fraction);
+                progressHandler(fraction, speed);
+            });
     }
     mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
     return *destination;

@@ -4,6 +4,7 @@
 #include "TensylCore/Hub/HubApi.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -25,7 +26,8 @@ struct HubFileDownloader {
     const HubApi& hub;
     HubApi::Repo repo;
     std::string revision;
-    std::string relativeFilename; ///< with "/" between folders
+    std::string relativeFilename;      ///< with "/" between folders
+    std::function<void()> onWait = {}; ///< called when another task or program is at the same file
 
     /// The address that serves the file.
     std::string source() const;

@@ -4,6 +4,7 @@
 #include "Platform/System/Digest.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
@@ -97,7 +98,7 @@ std::string computeFileHash(const Path& path) {
         }
     }();
     platform::Digest digest(platform::Digest::Kind::sha256);
-    digest.update(file);
+    digest.update(file, platform::checkCancellation);
     return digest.finishHex();
 }
 

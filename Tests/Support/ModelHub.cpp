@@ -18,12 +18,13 @@ void ModelHub::add(const std::string& repository, const std::map<std::string, st
         siblings += (siblings.empty() ? "" : ",") + ("{\"rfilename\":\"" + path + "\"}");
         const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, bytes);
         content.on("/" + hash, {.headers = {{"ETag", '"' + hash + '"'}}, .body = bytes});
-        hub.on("/" + repository + "/resolve/" + revision + "/" + path,
-               {.status = 302,
-                .headers = {{"Location", content.url("/" + hash)},
-                            {"X-Repo-Commit", commit},
-                            {"X-Linked-Etag", '"' + hash + '"'},
-                            {"X-Linked-Size", std::to_string(bytes.size())}}});
+        for (const std::string& version : {revision, commit})
+            hub.on("/" + repository + "/resolve/" + version + "/" + path,
+                   {.status = 302,
+                    .headers = {{"Location", content.url("/" + hash)},
+                                {"X-Repo-Commit", commit},
+                                {"X-Linked-Etag", '"' + hash + '"'},
+                                {"X-Linked-Size", std::to_string(bytes.size())}}});
 
         std::string entry = R"({"type":"file","path":")" + path + R"(","size":)" +
                             std::to_string(bytes.size()) + R"(,"lfs":{"oid":")" + hash + R"("}})";
@@ -36,11 +37,15 @@ void ModelHub::add(const std::string& repository, const std::map<std::string, st
         }
     }
     const std::string api = "/api/models/" + repository;
-    hub.on(api + "/revision/" + revision, {.body = "{\"siblings\":[" + siblings + "]}"});
-    for (const auto& [folder, entries] : entriesOfFolder) {
-        std::string list;
-        for (const auto& [name, entry] : entries) list += (list.empty() ? "" : ",") + entry;
-        hub.on(api + "/tree/" + revision + (folder.empty() ? "" : "/" + folder), {.body = "[" + list + "]"});
+    for (const std::string& version : {revision, commit}) {
+        hub.on(api + "/revision/" + version,
+               {.body = "{\"sha\":\"" + commit + "\",\"siblings\":[" + siblings + "]}"});
+        for (const auto& [folder, entries] : entriesOfFolder) {
+            std::string list;
+            for (const auto& [name, entry] : entries) list += (list.empty() ? "" : ",") + entry;
+            hub.on(api + "/tree/" + version + (folder.empty() ? "" : "/" + folder),
+                   {.body = "[" + list + "]"});
+        }
     }
 }
 

@@ -15,7 +15,7 @@ public:
     ModelHub();
     ~ModelHub();
 
-    /// Adds or replaces a repository of models: contents by path.
+    /// Publishes a repository of models: contents by path. Other commits of it stay, the revision moves on.
     void add(const std::string& repository, const std::map<std::string, std::string>& files,
              const std::string& commit = std::string(40, 'a'), const std::string& revision = "main");
 

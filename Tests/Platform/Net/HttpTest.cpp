@@ -1,8 +1,8 @@
 #include "Platform/Net/Http.h"
 
 #include "Platform/System/Date.h"
-#include "Platform/System/Environment.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/Environment.h"
 #include "Tests/Support/HttpServer.h"
 
 #include <gmock/gmock.h>
@@ -60,23 +60,27 @@ TEST(Http, HeadHasALengthAndNoBody) {
     EXPECT_EQ(answer.body, "");
 }
 
-TEST(Http, IgnoresTheEnvironmentAndUsesTheProxyItIsGiven) {
-    HttpServer proxy;
+TEST(Http, UsesTheProxyThatTheRequestOrTheEnvironmentNames) {
+    HttpServer proxy, server;
     proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
-    HttpServer server;
     server.on("/a", {.body = "direct"});
-    environment::set("http_proxy", proxy.url());
-    environment::set("all_proxy", proxy.url());
-    environment::set("no_proxy", "example.invalid");
-
+    const std::string port = std::to_string(proxy.port());
+    const test::ScopedEnvironment http("http_proxy", "http://me:secret@127.0.0.1:" + port),
+        exceptions("no_proxy", "unknown.invalid,.far.invalid");
+    const std::string local = "http://localhost:" + std::to_string(server.port()) + "/a";
     EXPECT_EQ(HttpClient().send({.url = server.url("/a")}).body, "direct");
-    HttpRequest request{.url = "http://example.invalid/a"};
-    request.proxy = "http://me:secret@127.0.0.1:" + std::to_string(proxy.port());
-    EXPECT_EQ(HttpClient().send(request).body, "by proxy");
+    EXPECT_EQ(HttpClient().send({.url = local}).body, "direct");
+    EXPECT_EQ(HttpClient().send({.url = "http://example.invalid/a"}).body, "by proxy");
     EXPECT_EQ(proxy.requests().at(0).target, "http://example.invalid/a");
     EXPECT_EQ(proxy.requests().at(0).header("proxy-authorization"), "Basic bWU6c2VjcmV0");
 
-    for (const char* name : {"http_proxy", "all_proxy", "no_proxy"}) environment::set(name, std::nullopt);
+    HttpRequest request{.url = "http://a.far.invalid/"};
+    EXPECT_NE(failureOf(request), std::nullopt);
+    request.proxy = "127.0.0.1:" + port;
+    EXPECT_EQ(HttpClient().send(request).body, "by proxy");
+    request = {.url = "http://example.invalid/a", .proxy = ""};
+    EXPECT_NE(failureOf(request), std::nullopt);
+    EXPECT_EQ(proxy.requests().size(), 2u);
 }
 
 TEST(Http, ReadsWhichPartOfAFileCame) {
@@ -239,7 +243,7 @@ TEST(Http, CancellingEndsEveryWaitAtOnce) {
         Task<std::optional<Case>> task([&] { return failureOf(request); });
         ASSERT_TRUE(server.waitForRequests(before + 1));
         task.cancel();
-        EXPECT_EQ(task.value(), Case::cancelled) << path;
+        EXPECT_THROW(task.value(), CancellationError) << path;
         EXPECT_LT(clocks::steadySeconds() - start, request.silenceSeconds / 4);
     }
     Task<std::optional<Case>> late([&] {
@@ -247,7 +251,7 @@ TEST(Http, CancellingEndsEveryWaitAtOnce) {
         return failureOf({.url = server.url("/never")});
     });
     late.cancel();
-    EXPECT_EQ(late.value(), Case::cancelled);
+    EXPECT_THROW(late.value(), CancellationError);
     EXPECT_TRUE(server.requests("/never").empty());
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/System/Digest.h"
 #include "Platform/System/Encoding.h"
+#include "Platform/System/Files.h"
 #include "Platform/System/Random.h"
 
 #include <gmock/gmock.h>
@@ -14,6 +15,20 @@ TEST(Digest, MatchesThePublishedExamplesAlsoInPieces) {
     digest.update("bc");
     EXPECT_EQ(digest.finishHex(), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
     EXPECT_EQ(Digest::hex(Digest::Kind::sha1, "abc"), "a9993e364706816aba3e25717850c26c9cd0d89d");
+}
+
+TEST(ContentID, ProvesAFile) {
+    const TemporaryFolder folder;
+    files::write(folder / "a", "hello\n");
+    using Kind = ContentID::Kind;
+    const std::pair<ContentID, bool> cases[] = {
+        {{Kind::gitBlob, "CE013625030ba8dba906f756967f9e9ca394464a"}, true}, // as `git hash-object` names it
+        {{Kind::sha256, "5891b5b522d5df086d0ff0b110fbd9d21bb4fc7163af34d08286a2e846f6be03"}, true},
+        {{Kind::sha256, "5891b5b522d5df086d0ff0b110fbd9d21bb4fc7163af34d08286a2e846f6be0"}, false},
+        {{Kind::gitBlob, "f572d396fae9206628714fb2ce00f72e94f2258f"}, false}, // of the bytes alone
+        {{Kind::sha256, ""}, false},
+    };
+    for (const auto& [id, matches] : cases) EXPECT_EQ(id.isOf(folder / "a"), matches) << id.digest;
 }
 
 TEST(Base64, GoesBothWaysAndRefusesAllElse) {

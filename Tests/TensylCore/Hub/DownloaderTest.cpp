@@ -85,7 +85,7 @@ TEST_F(DownloaderTest, ResumesAndRetriesFromTheLastByteWritten) {
     files::write(partial, bytes.substr(0, 3 * mebi));
     run(downloader(bytes.size()));
     EXPECT_TRUE(result() == bytes);
-    EXPECT_THAT(ranges(), ElementsAre("bytes=3145728-", "bytes=13631488-"));
+    EXPECT_THAT(ranges(), ElementsAre("bytes=3145728-", "bytes=18874368-"));
     EXPECT_THAT(fractions, ElementsAre(DoubleEq(0.1), DoubleEq(13.0 / 30), DoubleEq(23.0 / 30)));
 }
 
@@ -144,7 +144,7 @@ TEST_F(DownloaderTest, WrongAnswersFailAndLeaveThePartialFile) {
 }
 
 TEST_F(DownloaderTest, GivesUpWhenRetriesAreSpent) {
-    server.on("/file", {.body = "abcdef", .cutAfter = 3});
+    server.on("/file", {.body = "abcdef", .cutAfter = 1});
     auto download = downloader(6);
     download.numRetries = 1;
     try {
@@ -163,21 +163,14 @@ TEST_F(DownloaderTest, GivesUpWhenRetriesAreSpent) {
 
 TEST_F(DownloaderTest, CancellingEndsTheTransferAndTheWaitForARetry) {
     const HttpServer::Answer faults[] = {{.body = "abcdef", .stallAfter = 3},
-                                         {.body = "abcdef", .cutAfter = 3}};
+                                         {.body = "abcdef", .cutAfter = 1}};
     for (const auto& answer : faults) {
         server.on("/file", answer);
         const std::size_t before = server.requests().size();
-        platform::Task<HttpError::Case> task([&] {
-            try {
-                run(downloader(6));
-            } catch (const HttpError& error) {
-                return error.kind;
-            }
-            return HttpError::Case::other;
-        });
+        platform::Task<> task([&] { run(downloader(6)); });
         ASSERT_TRUE(server.waitForRequests(before + 1));
         task.cancel();
-        EXPECT_EQ(task.value(), HttpError::Case::cancelled);
+        EXPECT_THROW(task.value(), platform::CancellationError);
         EXPECT_EQ(server.requests().size(), before + 1);
         EXPECT_TRUE(files::exists(partial));
     }

@@ -69,7 +69,8 @@ TEST_F(HubApiTest, SnapshotFetchesWhatMatchesAndOnlyWhatIsNew) {
     EXPECT_EQ(files::read(inMirror("config.json")), "{}");
     EXPECT_FALSE(files::exists(inMirror("README")));
     EXPECT_EQ(recordOf("a/weights.bin")->commitHash, commit);
-    EXPECT_THAT(fractions, ElementsAre(0, 0.5, 1));
+    EXPECT_TRUE(std::is_sorted(fractions.begin(), fractions.end()));
+    EXPECT_EQ(fractions.back(), 1);
     for (const auto& request : server.hub.requests())
         EXPECT_EQ(request.header("authorization"), "Bearer secret");
     for (const auto& request : server.content.requests()) EXPECT_EQ(request.header("authorization"), "");
@@ -119,7 +120,7 @@ TEST_F(HubApiTest, ServerNamesNeverLeaveTheMirror) {
     EXPECT_TRUE(files::list(folder.path()).empty());
 
     server.add("owner/name", {{"a", "content"}});
-    server.hub.on("/owner/name/resolve/main/a",
+    server.hub.on("/owner/name/resolve/" + commit + "/a",
                   {.headers = {{"X-Repo-Commit", commit}, {"ETag", "\"../../../x\""}}, .body = "content"});
     client().snapshot(repo);
     EXPECT_EQ(files::read(inMirror("a")), "content");
@@ -135,6 +136,56 @@ TEST_F(HubApiTest, ProgramsMayMirrorTheSameRepositoryAtOnce) {
     EXPECT_EQ(server.content.requests().size(), 2u);
 }
 
+TEST_F(HubApiTest, ASmallFileNeverWaitsForALargeOne) {
+    server.add("owner/name", {{"large", "abcdef"}, {"small", "x"}});
+    const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, "abcdef");
+    server.content.on("/" + hash, {.body = "abcdef", .stallAfter = 3});
+    platform::Task<Path> large([&] { return client().snapshot(repo, "main", {"large"}); });
+    ASSERT_TRUE(server.content.waitForRequests(1));
+    client().snapshot(repo, "main", {"small"});
+    EXPECT_EQ(files::read(inMirror("small")), "x");
+    large.cancel();
+    large.wait();
+}
+
+TEST_F(HubApiTest, ASnapshotIsOfOneReleaseAndWhatTheHubPromised) {
+    const std::map<std::string, std::string> first{{"a", "a1"}, {"b", "b1"}},
+        second{{"a", "a2"}, {"b", "b2"}};
+    server.add("owner/name", first, commit);
+    server.content.on("/" + platform::Digest::hex(platform::Digest::Kind::sha256, "a1"), [&](auto&) {
+        server.add("owner/name", second, otherCommit);
+        return HttpServer::Answer{.body = "a1"};
+    });
+    client().snapshot(repo);
+    EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "a1b1");
+    client().snapshot(repo);
+    EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "a2b2");
+
+    server.add("owner/name", {{"a", "good"}}, commit);
+    server.content.otherwise([](auto&) { return HttpServer::Answer{.body = "evil"}; });
+    server.hub.on(
+        "/owner/name/resolve/" + commit + "/a",
+        {.status = 302,
+         .headers = {{"Location", server.content.url("/elsewhere")},
+                     {"X-Repo-Commit", commit},
+                     {"X-Linked-Etag", platform::Digest::hex(platform::Digest::Kind::sha256, "good")},
+                     {"X-Linked-Size", "4"}}});
+    EXPECT_THROW(client().snapshot(repo), EnvironmentError);
+    EXPECT_EQ(server.content.requests("/elsewhere").size(), 2u);
+    EXPECT_EQ(files::read(inMirror("a")), "a2");
+}
+
+TEST_F(HubApiTest, ACopiedMirrorIsCurrentByItsCommit) {
+    server.add("owner/name", {{"a", "content"}});
+    client().snapshot(repo);
+    std::filesystem::last_write_time(inMirror("a"),
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(9));
+    server.hub.on("/owner/name/resolve/" + commit + "/a",
+                  {.headers = {{"X-Repo-Commit", commit}}, .body = "content"});
+    client().snapshot(repo);
+    EXPECT_EQ(server.content.requests().size(), 1u);
+}
+
 TEST_F(HubApiTest, CancellingASnapshotLeavesNoRecord) {
     server.add("owner/name", {{"a", "abcdef"}});
     const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, "abcdef");
@@ -142,7 +193,7 @@ TEST_F(HubApiTest, CancellingASnapshotLeavesNoRecord) {
     platform::Task<Path> task([&] { return client().snapshot(repo); });
     ASSERT_TRUE(server.content.waitForRequests(1));
     task.cancel();
-    EXPECT_THROW(task.value(), platform::HttpError);
+    EXPECT_THROW(task.value(), platform::CancellationError);
     EXPECT_FALSE(recordOf("a"));
 }
 

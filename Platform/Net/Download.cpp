@@ -1,0 +1,238 @@
+#include "Platform/Net/Download.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace platform {
+
+namespace {
+
+using Case = DownloadFailure::Case;
+
+std::string lowercased(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return text;
+}
+
+[[noreturn]] void refuseNoFile(std::string_view start) {
+    throw DownloadFailure(Case::invalid,
+                          start.empty() ? "empty file" : "response body begins with HTML markup");
+}
+
+/// The file that gathers the bytes, and beside it the version to which they belong.
+class PartialFile {
+public:
+    explicit PartialFile(const Download& download)
+        : path_(download.partialFile),
+          validatorFile_(Path(path_) += ".etag"),
+          isNamedByVersion_(download.isNamedByVersion) {}
+
+    std::uint64_t size() const {
+        const auto info = files::info(path_);
+        return info ? info->size : 0;
+    }
+    std::string validator() const {
+        if (isNamedByVersion_) return "";
+        std::string text = files::readIfPresent(validatorFile_).value_or("");
+        text.erase(text.find_last_not_of(" \t\r\n") + 1);
+        // What can't stand in a header was not written here.
+        const bool isSound =
+            std::all_of(text.begin(), text.end(), [](unsigned char c) { return c >= ' ' && c != 0x7f; });
+        return isSound ? text : "";
+    }
+    void saveValidator(const HttpResponse& response) const {
+        if (isNamedByVersion_) return;
+        auto validator = response.headers.get("ETag");
+        if (!validator || validator->starts_with("W/")) validator = response.headers.get("Last-Modified");
+        try {
+            files::remove(validatorFile_);
+            if (validator) files::write(validatorFile_, *validator);
+        } catch (const FileError&) {
+            // Without it an interrupted transfer starts over, no more.
+        }
+    }
+    void clear() const {
+        files::remove(path_);
+        files::remove(validatorFile_);
+    }
+    void complete() const { files::remove(validatorFile_); }
+
+private:
+    const Path& path_;
+    const Path validatorFile_;
+    const bool isNamedByVersion_;
+};
+
+/// One request and its answer.
+class Transfer {
+public:
+    Transfer(const Download& download, const PartialFile& partial, std::uint64_t offset)
+        : download_(download),
+          partial_(partial),
+          offset_(offset),
+          watchesForStalls_(download.minStallBytes > 0 && download.stallWindow > 0) {}
+
+    void run(HttpRequest request) {
+        const bool silenceIsStall = watchesForStalls_ && download_.stallWindow <= request.silenceSeconds;
+        if (silenceIsStall) request.silenceSeconds = download_.stallWindow;
+        windowStart_ = clocks::steadySeconds();
+        try {
+            HttpClient::shared().stream(request, {.onResponse =
+                                                      [this](const HttpResponse& answer) {
+                                                          takeAnswer(answer);
+                                                          return true;
+                                                      },
+                                                  .onData =
+                                                      [this](std::string_view piece) {
+                                                          takeData(piece);
+                                                          return true;
+                                                      }});
+        } catch (const HttpError& error) {
+            if (silenceIsStall && error.kind == HttpError::Case::timedOut) stalled();
+            throw;
+        }
+        if (!file_) refuseSize(""); // an answer without a body
+        file_->flushToDisk();
+        file_->close();
+        if (download_.expectedSize && written_ != *download_.expectedSize) {
+            // Without an announced length nobody can tell the end from a lost connection.
+            throw HttpError(HttpError::Case::connectionLost, "too short");
+        }
+    }
+
+private:
+    void takeAnswer(const HttpResponse& answer) {
+        if (answer.status == 416) {
+            partial_.clear();
+            throw DownloadFailure(Case::invalid, "server rejected resume range (416)");
+        }
+        if (answer.status < 200 || answer.status > 299)
+            throw DownloadFailure(Case::status, "HTTP error " + std::to_string(answer.status), answer);
+        const std::string type = lowercased(answer.headers.get("Content-Type").value_or(""));
+        if (download_.refusesMarkup && type.find("text/html") != type.npos)
+            throw DownloadFailure(Case::invalid, "server returned Content-Type: " + type);
+
+        if (answer.status == 206) {
+            const auto range = answer.contentRange();
+            if (!range || range->first != offset_) {
+                partial_.clear();
+                throw DownloadFailure(Case::invalid, "server sent another range than asked for");
+            }
+            if (answer.contentLength) announcedEnd_ = offset_ + *answer.contentLength;
+            if (range->total) announcedEnd_ = range->total;
+            if (hasOtherEnd()) return;
+            file_.emplace(download_.partialFile, File::Mode::write);
+            file_->seek(offset_);
+            written_ = offset_;
+        } else {
+            announcedEnd_ = answer.contentLength;
+            if (hasOtherEnd()) return;
+            // Emptied before the new validator is there: it must never vouch for the old bytes.
+            file_.emplace(download_.partialFile, File::Mode::create);
+            partial_.saveValidator(answer);
+        }
+        writtenAtWindowStart_ = written_;
+        if (download_.onProgress) download_.onProgress(written_);
+    }
+
+    void takeData(std::string_view piece) {
+        if (!file_) refuseSize(piece);
+        if (download_.expectedSize && piece.size() > *download_.expectedSize - written_) {
+            announcedEnd_ = written_ + piece.size();
+            refuseSize("");
+        }
+        file_->write(piece);
+        written_ += piece.size();
+        if (download_.onProgress) download_.onProgress(written_);
+        if (watchesForStalls_) checkStall();
+    }
+
+    /// Then the part that is there stays, and what comes is only looked at for the reason.
+    bool hasOtherEnd() const {
+        return announcedEnd_ && download_.expectedSize && announcedEnd_ != download_.expectedSize;
+    }
+    [[noreturn]] void refuseSize(std::string_view start) const {
+        if (download_.refusesMarkup && (announcedEnd_ == 0u || looksLikeMarkup(start))) refuseNoFile(start);
+        throw DownloadFailure(Case::invalid, "size mismatch (expected " +
+                                                 std::to_string(*download_.expectedSize) + " bytes, got " +
+                                                 std::to_string(*announcedEnd_) + ")");
+    }
+
+    void checkStall() {
+        const double now = clocks::steadySeconds();
+        if (now - windowStart_ < download_.stallWindow) return;
+        if (written_ - writtenAtWindowStart_ < download_.minStallBytes) stalled();
+        windowStart_ = now;
+        writtenAtWindowStart_ = written_;
+    }
+    [[noreturn]] static void stalled() { throw DownloadFailure(Case::stalled, "no meaningful progress"); }
+
+    const Download& download_;
+    const PartialFile& partial_;
+    const std::uint64_t offset_;
+    const bool watchesForStalls_;
+    std::optional<File> file_;
+    std::uint64_t written_ = 0;
+    std::optional<std::uint64_t> announcedEnd_;
+    std::uint64_t writtenAtWindowStart_ = 0;
+    double windowStart_ = 0;
+};
+
+void refuseMarkup(const Path& file) {
+    char start[512];
+    const std::size_t size = File(file, File::Mode::read).read(start, sizeof start);
+    if (size == 0 || looksLikeMarkup({start, size})) refuseNoFile({start, size});
+}
+
+} // namespace
+
+bool looksLikeMarkup(std::string_view start) {
+    const auto first = start.find_first_not_of(" \t\r\n\v\f");
+    if (first == std::string_view::npos) return false;
+    const std::string text = lowercased(std::string(start.substr(first, 16)));
+    return text.starts_with("<!doctype html") || text.starts_with("<html") || text.starts_with("<?xml");
+}
+
+void Download::run() const {
+    const PartialFile partial(*this);
+    for (bool mayRepeat = true;;) {
+        std::uint64_t offset = partial.size();
+        const std::string validator = partial.validator();
+        const bool isKnown =
+            isNamedByVersion || !validator.empty() || (content && offset == expectedSize); // it proves itself
+        if (offset > 0 && (!isKnown || (expectedSize && offset > *expectedSize))) {
+            partial.clear();
+            offset = 0;
+        }
+        // What is complete already needs no request, and would get an error for one.
+        const bool wasComplete = offset > 0 && offset == expectedSize;
+        if (expectedSize == 0u) {
+            File(partialFile, File::Mode::create).close();
+        } else if (!wasComplete) {
+            HttpRequest rest = request;
+            if (offset > 0) {
+                rest.headers.set("Range", "bytes=" + std::to_string(offset) + "-");
+                if (!validator.empty()) rest.headers.set("If-Range", validator);
+            }
+            Transfer(*this, partial, offset).run(std::move(rest));
+        }
+
+        try {
+            if (refusesMarkup) refuseMarkup(partialFile);
+            if (content && !content->isOf(partialFile, checkCancellation))
+                throw DownloadFailure(Case::content, "its content is not the published one");
+            return partial.complete();
+        } catch (const DownloadFailure& failure) {
+            partial.clear();
+            if (wasComplete) continue;
+            if (failure.kind != Case::content || !std::exchange(mayRepeat, false)) throw;
+        }
+    }
+}
+
+} // namespace platform

@@ -1,0 +1,61 @@
+#include "Platform/Net/TransferLock.h"
+
+#include "Platform/Tasks/Cancellation.h"
+
+#include <charconv>
+#include <string>
+
+namespace platform {
+
+namespace {
+
+/// The lock file itself holds it, as a number of percent.
+std::optional<double> fractionIn(const Path& file) {
+    const std::string text = files::readIfPresent(file).value_or("");
+    int percent = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), percent);
+    if (error != std::errc() || percent < 0 || percent > 100) return std::nullopt;
+    return percent / 100.0;
+}
+
+/// In place: another file of that name would be another lock.
+void note(const Path& file, const std::string& text) {
+    try {
+        File lock(file, File::Mode::write);
+        lock.truncate(0);
+        lock.write(text);
+    } catch (const FileError&) {
+        // Those who wait do so without knowing how far it is.
+    }
+}
+
+FileLock take(const Path& file, const std::function<void(std::optional<double>)>& onWait) {
+    bool hasWaited = false;
+    std::optional<double> last;
+    return FileLock(file, [&] {
+        checkCancellation();
+        if (!onWait) return;
+        const auto fraction = fractionIn(file);
+        if (hasWaited && fraction == last) return;
+        hasWaited = true;
+        last = fraction;
+        onWait(fraction);
+    });
+}
+
+} // namespace
+
+TransferLock::TransferLock(const Path& file, const std::function<void(std::optional<double>)>& onWait)
+    : file_(file), lock_(take(file, onWait)) {
+    note(file_, "");
+}
+
+void TransferLock::report(double fraction) const {
+    const int percent = fraction > 0 ? int(fraction < 1 ? fraction * 100 : 100) : 0;
+    std::lock_guard lock(mutex_);
+    if (percent == lastPercent_) return;
+    lastPercent_ = percent;
+    note(file_, std::to_string(percent));
+}
+
+} // namespace platform

@@ -1,0 +1,169 @@
+#include "Platform/Net/Download.h"
+
+#include "Platform/Net/TransferLock.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Stream.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/Support/HttpServer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace platform;
+using test::HttpServer;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class DownloadTest : public testing::Test {
+protected:
+    const std::string bytes = [] {
+        std::string text;
+        for (int i = 0; i < 1000; ++i) text += char('a' + i % 23);
+        return text;
+    }();
+    const TemporaryFolder folder;
+    const Path partial = folder / "part", validator = folder / "part.etag";
+    HttpServer server;
+    const std::pair<std::string, std::string> tag{"ETag", "\"v1\""};
+    Download download{.request = {.url = server.url("/file")}, .partialFile = partial, .expectedSize = 1000};
+
+    /// What the partial file holds at the end, or the reason of the failure.
+    std::string run() {
+        try {
+            download.run();
+            return files::read(partial);
+        } catch (const platform::Error& error) {
+            return error.what();
+        }
+    }
+    std::vector<std::string> ranges() const {
+        std::vector<std::string> ranges;
+        for (const auto& request : server.requests())
+            ranges.push_back(request.header("range") + request.header("if-range"));
+        return ranges;
+    }
+};
+
+} // namespace
+
+TEST_F(DownloadTest, GoesOnWithTheSameVersionOnly) {
+    server.inTurn("/file",
+                  {{.headers = {tag}, .body = bytes, .cutAfter = 400}, {.headers = {tag}, .body = bytes}});
+    EXPECT_THAT(run(), HasSubstr("connection was lost"));
+    EXPECT_EQ(run(), bytes);
+    EXPECT_FALSE(files::exists(validator));
+
+    files::write(partial, std::string(300, 'x'));
+    files::write(validator, "\"v0\"");
+    EXPECT_EQ(run(), bytes);
+    files::write(partial, std::string(300, 'x'));
+    EXPECT_EQ(run(), bytes) << "nobody knows what the rest belongs to";
+    download.isNamedByVersion = true;
+    files::write(partial, bytes.substr(0, 300));
+    EXPECT_EQ(run(), bytes);
+    EXPECT_THAT(ranges(), ElementsAre("", "bytes=400-\"v1\"", "bytes=300-\"v0\"", "", "bytes=300-"));
+}
+
+TEST_F(DownloadTest, AnAnswerThatCannotBeTheFileLeavesThePartAlone) {
+    const std::pair<const char*, HttpServer::Answer> cases[] = {
+        {"HTTP error 404", {.status = 404, .body = "gone"}},
+        {"Content-Type: text/html",
+         {.headers = {{"Content-Type", "text/HTML"}}, .body = bytes, .ranges = false}},
+        {"expected 1000 bytes, got 20", {.body = std::string(20, 'x'), .ranges = false}},
+        {"expected 1000 bytes, got 2000", {.body = bytes + bytes, .ranges = false}},
+        {"expected 1000 bytes, got 2000", {.headers = {tag}, .body = bytes + bytes}},
+    };
+    download.refusesMarkup = true;
+    for (const auto& [reason, answer] : cases) {
+        files::write(partial, bytes.substr(0, 400));
+        files::write(validator, "\"v1\"");
+        server.on("/file", answer);
+        EXPECT_THAT(run(), HasSubstr(reason));
+        EXPECT_EQ(files::read(partial), bytes.substr(0, 400)) << reason;
+    }
+    // Without a length in front it shows only on the way.
+    server.on("/file", {.body = bytes + bytes, .ranges = false, .chunked = true, .pieceBytes = 400});
+    EXPECT_THAT(run(), HasSubstr("size mismatch"));
+    EXPECT_LE(files::info(partial)->size, 1000u);
+    server.on("/file", {.headers = {tag}, .body = bytes});
+    EXPECT_EQ(run(), bytes);
+}
+
+TEST_F(DownloadTest, AWrongPartNeverStaysInTheWay) {
+    const HttpServer::Answer refusals[] = {
+        {.status = 416},
+        {.status = 206, .headers = {{"Content-Range", "bytes 300-999/1000"}}, .body = bytes.substr(300)},
+        {.status = 206, .body = bytes.substr(400)}};
+    for (const auto& refusal : refusals) {
+        files::write(partial, bytes.substr(0, 400));
+        files::write(validator, "\"v1\"");
+        server.inTurn("/file", {refusal, {.body = bytes}});
+        EXPECT_THAT(run(), HasSubstr("server "));
+        EXPECT_EQ(run(), bytes);
+    }
+}
+
+TEST_F(DownloadTest, TheContentProvesTheFile) {
+    download.content = ContentID{ContentID::Kind::sha256, Digest::hex(Digest::Kind::sha256, bytes)};
+    const std::string wrong(1000, 'x');
+    const auto requestsFor = [&](const std::string& left, const HttpServer::Answer& first,
+                                 const std::string& end) {
+        files::write(partial, left);
+        files::write(validator, "\"v1\"");
+        server.inTurn("/file", {first, {.headers = {tag}, .body = bytes}});
+        const std::size_t before = server.requests().size();
+        EXPECT_THAT(run(), HasSubstr(end));
+        return server.requests().size() - before;
+    };
+    EXPECT_EQ(requestsFor(bytes, {}, bytes), 0u);
+    EXPECT_EQ(requestsFor(wrong, {.body = bytes}, bytes), 1u);
+    EXPECT_EQ(requestsFor(wrong, {.body = wrong}, bytes), 2u);
+    EXPECT_EQ(requestsFor(wrong.substr(0, 400), {.headers = {tag}, .body = bytes}, bytes), 2u);
+    server.on("/file", {.body = wrong});
+    EXPECT_EQ(run(), bytes) << "complete";
+    files::remove(partial);
+    EXPECT_THAT(run(), HasSubstr("its content is not the published one"));
+    EXPECT_FALSE(files::exists(partial));
+}
+
+TEST_F(DownloadTest, AnEmptyFileIsAFile) {
+    download.expectedSize = 0;
+    EXPECT_EQ(run(), "");
+    EXPECT_TRUE(files::exists(partial));
+    EXPECT_TRUE(server.requests().empty());
+    download.refusesMarkup = true;
+    EXPECT_EQ(run(), "empty file");
+}
+
+TEST_F(DownloadTest, EndsTransfersThatTrickle) {
+    download.stallWindow = 0.2;
+    download.minStallBytes = 600;
+    for (const auto& answer : {HttpServer::Answer{.body = bytes, .pieceBytes = 1, .pauseSeconds = 0.01},
+                               HttpServer::Answer{.body = bytes, .stallAfter = 100}}) {
+        server.on("/file", answer);
+        EXPECT_EQ(run(), "no meaningful progress");
+    }
+}
+
+TEST(TransferLock, TellsThoseWhoWaitHowFarItIs) {
+    const TemporaryFolder folder;
+    Stream<std::optional<double>> seen;
+    Task<> second;
+    {
+        const TransferLock first(folder / "lock");
+        second = Task<>([&] {
+            const TransferLock lock(folder / "lock", [&](auto fraction) { seen.push(fraction); });
+            lock.report(1);
+        });
+        EXPECT_EQ(seen.next().value(), std::nullopt);
+        first.report(0.371);
+        first.report(0.379);
+        EXPECT_EQ(seen.next().value(), 0.37);
+    }
+    second.value();
+    EXPECT_EQ(seen.waiting(), 0u);
+    const TransferLock third(folder / "lock");
+    EXPECT_EQ(files::read(folder / "lock"), "");
+}

@@ -5,7 +5,6 @@
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
-#include "VantorAudio/ModelHub/RepositoryDownload.h"
 
 using namespace vantor;
 using platform::Path;
@@ -47,7 +46,7 @@ TEST_F(DiarizerFiles, DamagedParametersAreFetchedAnew) {
     install();
     files::write(folder / "plda-parameters.json", "{");
     OfflineDiarizerManager().prepareModels(root.path());
-    EXPECT_TRUE(logged("Fallback download + compile completed in"));
+    EXPECT_EQ(transfers(), 1u);
     EXPECT_EQ(files::read(folder / "plda-parameters.json"),
               files::read(voices / "speaker-diarization/plda-parameters.json"));
 }
@@ -58,13 +57,13 @@ TEST_F(DiarizerFiles, UnreadableParametersAreFetchedAnew) {
     files::remove(folder / "plda-parameters.json");
     files::createFolder(folder / "plda-parameters.json");
     OfflineDiarizerManager().prepareModels(root.path());
-    EXPECT_TRUE(logged("Fallback download + compile completed in"));
+    EXPECT_TRUE(logged("Deleting cache and re-downloading…"));
 }
 
 TEST_F(DiarizerFiles, StayWhileSomebodyElseWorksOnThem) {
     publish();
     install();
-    const auto held = RepositoryDownload::lock(folder);
+    const ModelHub::Lock held({.repo = Repo::diarizer, .directory = root.path()});
     const platform::Task<> reload([&] { OfflineDiarizerManager().prepareModels(root.path(), {}, true); });
     EXPECT_FALSE(reload.waitFor(0.3));
     EXPECT_TRUE(files::exists(folder / "FBank.mlmodelc"));
@@ -83,9 +82,9 @@ TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
     install();
     files::remove(folder / "FBank.mlmodelc");
     server.hub.on(list, {.withoutHead = true});
-    expectKept("the connection is lost", 1);
+    expectKept("the connection is lost", 2);
     server.hub.on(list, {.body = "[{\"type\":"});
-    expectKept("the hub's answer is cut", 2); // the second asks whether it still is
+    expectKept("the hub's answer is cut", 1);
     {
         const platform::Cancellation cancellation;
         cancellation.cancel();
@@ -100,9 +99,9 @@ TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
     expectKept("offline, damaged", 0);
     ModelHub::setOfflineMode(false);
     server.hub.on(list, {.status = 500, .body = "{}"});
-    expectKept("the hub is out of order, damaged", 1);
+    expectKept("the hub is out of order, damaged", 2);
 
     files::write(folder / "plda-parameters.json", parameters);
     OfflineDiarizerManager().prepareModels(root.path(), {}, /*forceRedownload=*/true);
-    EXPECT_TRUE(logged("forced reload: the model hub can't be reached"));
+    EXPECT_TRUE(logged("Failed to purge diarizer cache during forced reload"));
 }

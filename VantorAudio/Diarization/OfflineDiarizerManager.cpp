@@ -1,15 +1,14 @@
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 
+#include "Platform/Net/Http.h"
 #include "Platform/System/Date.h"
-#include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/Numbers.h"
 #include "VantorAudio/Diarization/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/OfflineSegmentationProcessor.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
-#include "VantorAudio/ModelHub/ModelHub.h"
-#include "VantorAudio/ModelHub/RepositoryDownload.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
 
 #include <fmt/format.h>
 
@@ -25,16 +24,6 @@ using Case = OfflineDiarizationError::Case;
 const AppLogger& logger() {
     static const AppLogger instance("OfflineDiarizer");
     return instance;
-}
-
-void purgeDiarizerRepo(const Path& root, const char* complaint) {
-    try {
-        const Path folder = ModelHub::repositoryFolder(Repo::diarizer, root);
-        const auto lock = RepositoryDownload::lock(folder);
-        platform::files::remove(folder);
-    } catch (const platform::FileError& error) {
-        logger().warning(fmt::format("{}: {}", complaint, error.what()));
-    }
 }
 
 /// How many windows sound in the longer recording as they did in the earlier one: those that didn't reach
@@ -85,34 +74,25 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     const Path root =
         std::filesystem::absolute(directory ? *directory : OfflineDiarizerModels::defaultModelsDirectory())
             .lexically_normal();
-    if (forceRedownload) {
-        constexpr auto complaint = "Failed to purge diarizer cache during forced reload";
-        if (ModelHub::isAvailable(Repo::diarizer))
-            purgeDiarizerRepo(root, complaint);
-        else
-            logger().warning(fmt::format("{}: the model hub can't be reached", complaint));
-    }
+    const auto load = [&](bool forceDownload) {
+        initialize(OfflineDiarizerModels::load(root, configuration, {}, forceDownload));
+    };
     try {
-        initialize(OfflineDiarizerModels::load(root, configuration));
-        prewarmModels();
-        logger().info("Offline diarizer models loaded from " + root.string());
-        return;
+        load(forceRedownload);
     } catch (const std::exception& error) {
-        logger().error(fmt::format("Initial offline diarizer model load failed: {}", error.what()));
-        if (!ModelHub::aFreshCopyMayHelp(Repo::diarizer, error)) throw;
-    }
-
-    logger().info("Attempting fallback download and compilation");
-    purgeDiarizerRepo(root, "Failed to remove cached diarizer repo before fallback");
-    try {
-        initialize(OfflineDiarizerModels::load(root, configuration));
-    } catch (const std::exception& error) {
-        logger().error(fmt::format("Fallback offline diarizer model load failed: {}", error.what()));
-        throw;
+        // Without the hub the files that are there have to do.
+        const bool isOfTheHub =
+            dynamic_cast<const DownloadError*>(&error) || dynamic_cast<const platform::HttpError*>(&error);
+        if (!forceRedownload || !isOfTheHub) {
+            logger().error(fmt::format("Initial offline diarizer model load failed: {}", error.what()));
+            throw;
+        }
+        logger().warning(
+            fmt::format("Failed to purge diarizer cache during forced reload: {}", error.what()));
+        load(false);
     }
     prewarmModels();
-    logger().info(fmt::format("Fallback download + compile completed in {:.2f}s at {}",
-                              models_->compilationDuration, root.string()));
+    logger().info("Offline diarizer models loaded from " + root.string());
 }
 
 /// The first prediction of each model is its slowest; silence takes it here, not the first recording.

@@ -77,19 +77,27 @@ Path OfflineDiarizerModels::defaultModelsDirectory() {
 
 OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
                                                   const platform::MLModelConfiguration& configuration,
-                                                  const ProgressHandler& progressHandler) {
+                                                  const ProgressHandler& progressHandler,
+                                                  bool forceDownload) {
     namespace names = ModelNames::OfflineDiarizer;
     logger().info("Loading offline diarization models from " + root.string());
     const double start = platform::clocks::steadySeconds();
     const MLComputeUnits units = configuration.computeUnits;
-    const ModelHub::Request request{
-        .repo = Repo::diarizer, .directory = root, .variant = "offline", .progressHandler = progressHandler};
-    const auto opened = ModelHub::loadModels(
-        request, {names::segmentationFile, names::embeddingFile, names::pldaRhoFile}, units);
-    const auto fbank = ModelHub::loadModels(request, {names::fbankFile}, MLComputeUnits::cpuOnly);
-    OfflineDiarizerModels models{opened.at(names::segmentationFile), fbank.at(names::fbankFile),
-                                 opened.at(names::embeddingFile), opened.at(names::pldaRhoFile),
-                                 loadPLDAPsi(root)};
+    ModelHub::Request request{.repo = Repo::diarizer,
+                              .directory = root,
+                              .variant = "offline",
+                              .progressHandler = progressHandler,
+                              .forceDownload = forceDownload};
+    const auto open = [&](const Path&) {
+        request.forceDownload = false; // the files have just come
+        const auto opened = ModelHub::loadModelsOnce(
+            request, {names::segmentationFile, names::embeddingFile, names::pldaRhoFile}, units);
+        const auto fbank = ModelHub::loadModelsOnce(request, {names::fbankFile}, MLComputeUnits::cpuOnly);
+        return OfflineDiarizerModels{opened.at(names::segmentationFile), fbank.at(names::fbankFile),
+                                     opened.at(names::embeddingFile), opened.at(names::pldaRhoFile),
+                                     loadPLDAPsi(root)};
+    };
+    auto models = ModelHub::loadWithRecovery(ModelHub::Request(request), {}, open);
     models.compilationDuration = platform::clocks::steadySeconds() - start;
     logger().info(fmt::format("Offline diarization models ready (compile: {:.2f}s, "
                               "computeUnits: segmentation/embedding/plda={}, fbank=.cpuOnly)",

@@ -20,12 +20,13 @@ struct OfflineDiarizerModels {
     /// The toolkit's own models root.
     static platform::Path defaultModelsDirectory();
 
-    /// Opens the models below a models root, fetching first what is missing there; reports that twice, since
-    /// one model is opened by itself. Throws like ModelHub::loadModels, OfflineDiarizationError and
-    /// platform::JsonError.
+    /// Opens the models below a models root, after fetching what is missing or damaged there, or all of it
+    /// (`forceDownload`). Reports the opening twice, since one model is opened by itself. Throws what ModelHub
+    /// does, OfflineDiarizationError and platform::JsonError.
     static OfflineDiarizerModels load(const platform::Path& root,
                                       const platform::MLModelConfiguration& configuration = {},
-                                      const ProgressHandler& progressHandler = {});
+                                      const ProgressHandler& progressHandler = {},
+                                      bool forceDownload = false);
 };
 
 } // namespace vantor

@@ -35,6 +35,10 @@ DownloadError DownloadError::invalidArtifact(const std::string& path, const std:
             fmt::format("Downloaded artifact for {} is invalid ({}); refusing to cache it.", path, reason)};
 }
 
+DownloadError DownloadError::wrongContent(const std::string& path, const std::string& reason) {
+    return {Case::wrongContent, invalidArtifact(path, reason).what()};
+}
+
 DownloadError DownloadError::stalled(const std::string& path, double windowSeconds) {
     return {Case::stalled,
             fmt::format("Download of {} stalled (no meaningful progress for {:.0f}s); cancelled for retry.",

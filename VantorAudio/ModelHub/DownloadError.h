@@ -17,6 +17,7 @@ public:
         modelNotFound,
         htmlErrorResponse, ///< a page for people where a listing was expected
         invalidArtifact,   ///< what arrived can't be the file
+        wrongContent,      ///< twice it was as long as the file, but another one
         stalled,
         networkDisabled, ///< offline mode forbids the request
         modelMissing,    ///< offline mode, and the cache lacks files
@@ -28,6 +29,7 @@ public:
     static DownloadError modelNotFound(const std::string& path);
     static DownloadError htmlErrorResponse(const std::string& path, const std::string& snippet);
     static DownloadError invalidArtifact(const std::string& path, const std::string& reason);
+    static DownloadError wrongContent(const std::string& path, const std::string& reason);
     static DownloadError stalled(const std::string& path, double windowSeconds);
     static DownloadError networkDisabled(const std::string& operation);
     static DownloadError modelMissing(const std::string& repository, const std::vector<std::string>& missing);

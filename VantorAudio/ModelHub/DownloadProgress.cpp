@@ -23,7 +23,7 @@ void ProgressReporter::reportDownload(int completedFiles, int totalFiles, std::i
 BytesHandler ProgressReporter::liveBytesCallback(std::int64_t baseBytes, std::int64_t totalBytes,
                                                  int fileIndex, int totalFiles) const {
     if (!handler) return {};
-    return [=, *this](std::int64_t written, std::int64_t) {
+    return [=, *this](std::int64_t written) {
         if (totalBytes < 1) return;
         const double done = fraction(double(baseBytes) + double(written), totalBytes, 0, totalFiles);
         handler({downloadPhaseWeight * done, downloadPhase::Downloading{fileIndex, totalFiles}});
@@ -35,7 +35,7 @@ ConcurrentProgress::ConcurrentProgress(ProgressReporter reporter, std::int64_t t
 
 BytesHandler ConcurrentProgress::liveBytesCallback(int fileIndex) {
     if (!reporter_.handler) return {};
-    return [this, fileIndex](std::int64_t written, std::int64_t) {
+    return [this, fileIndex](std::int64_t written) {
         if (totalBytes_ <= 0) return;
         std::lock_guard lock(mutex_);
         inFlightBytes_[fileIndex] = written;

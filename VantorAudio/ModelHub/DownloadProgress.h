@@ -40,12 +40,11 @@ struct DownloadProgress {
     DownloadPhase phase;
     bool operator==(const DownloadProgress&) const = default;
 };
-/// Called from any thread, one call at a time for each operation; quick, and must not start another download.
+/// Called on the thread that asked for the operation, which never waits for it.
 using ProgressHandler = std::function<void(const DownloadProgress&)>;
 
-/// Gets the bytes that a file has so far, those of an earlier attempt included, and its expected size (-1:
-/// unknown).
-using BytesHandler = std::function<void(std::int64_t written, std::int64_t expected)>;
+/// Gets the bytes that a file has so far, those of an earlier attempt included.
+using BytesHandler = std::function<void(std::int64_t written)>;
 
 /// Reports a download that is a part of something longer.
 struct ProgressReporter {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Net/Http.h"
+#include "Platform/System/Digest.h"
 #include "Platform/System/Path.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 
@@ -14,6 +15,7 @@ namespace vantor::FileDownloader {
 
 struct Options {
     std::int64_t expectedSize = 0; ///< below 1: unknown
+    std::optional<platform::ContentID> contentID = {};
     /// Where the bytes gather; one in the temporary folder by default. Nobody else may write it meanwhile.
     std::optional<platform::Path> partialFile = {};
     BytesHandler onProgress = {}; ///< for each piece that arrives
@@ -22,7 +24,8 @@ struct Options {
     DownloadConfig config = {}; ///< the rule for stalled transfers
 };
 /// Receives a file, going on where an earlier transfer stopped if the hub still has the same file. Returns
-/// the partial file, now complete, for the caller to move. After a failure it stays for the next call, with
+/// the partial file, now complete and proven, for the caller to move. After a failure it stays for the next
+/// call, with
 /// "<partial>.etag" beside it. `path` names the file in messages.
 platform::Path download(const platform::HttpRequest& request, const std::string& path,
                         const Options& options);
@@ -30,10 +33,5 @@ platform::Path download(const platform::HttpRequest& request, const std::string&
 /// A small file in memory. `description` names it in messages.
 std::string fetchData(const std::string& url, const std::string& description, int maxAttempts = 4,
                       double minBackoff = 1);
-
-/// Throws DownloadError `invalidArtifact` for a file that is empty, an HTML page or of another size than
-/// expected.
-void validateDownloadedArtifact(const platform::Path& file, const platform::HttpResponse* response,
-                                const std::string& path, std::int64_t expectedSize);
 
 } // namespace vantor::FileDownloader

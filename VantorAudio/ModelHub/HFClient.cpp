@@ -1,5 +1,6 @@
 #include "VantorAudio/ModelHub/HFClient.h"
 
+#include "Platform/Net/Download.h"
 #include "Platform/Net/Url.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Environment.h"
@@ -72,10 +73,8 @@ std::optional<std::string> huggingFaceToken() {
 }
 
 platform::HttpRequest request(const std::string& url, double timeoutSeconds) {
-    static const ModelRegistry::ProxySettings proxies = ModelRegistry::configureProxySettings();
     platform::HttpRequest request{.url = url, .silenceSeconds = timeoutSeconds};
     const auto target = Url::parse(url);
-    request.proxy = target && text::lowercased(target->scheme) == "https" ? proxies.https : proxies.http;
     const auto hub = Url::parse(ModelRegistry::baseURL());
     const auto token = huggingFaceToken();
     if (token && hub && target && target->sameOrigin(*hub))
@@ -108,17 +107,11 @@ std::optional<double> retryAfter(const platform::HttpResponse& response) {
     return date ? std::optional(std::max(*date - platform::Date::now(), 0.0)) : std::nullopt;
 }
 
-bool looksLikeHTML(std::string_view body) {
-    const std::string start =
-        text::lowercased(text::trimmed(body.substr(0, inspectedBytes), text::Space::blanksAndBreaks));
-    return start.starts_with("<!doctype html") || start.starts_with("<html") || start.starts_with("<?xml");
-}
-
 void validateJSONResponse(std::string_view body, const std::string& path) {
     std::string_view start = platform::utf8::prefixOfBytes(body, inspectedBytes);
     if (!platform::utf8::isValid(start)) start = {};
     start = text::trimmed(start, text::Space::blanksAndBreaks);
-    if (start.starts_with('<') || looksLikeHTML(body))
+    if (start.starts_with('<') || platform::looksLikeMarkup(body))
         throw DownloadError::htmlErrorResponse(path, std::string(text::prefix(start, snippetCharacters)));
 }
 

@@ -17,8 +17,7 @@ void setOfflineMode(bool offline);
 /// an empty one.
 std::optional<std::string> huggingFaceToken();
 
-/// A GET request through the proxies that the environment named at the first call. The hub's own addresses
-/// get the user's token, others never do.
+/// A GET request. The hub's own addresses get the user's token, others never do.
 platform::HttpRequest request(const std::string& url, double timeoutSeconds = 1800);
 
 /// The target of the header "Link" with the relation "next".
@@ -26,7 +25,6 @@ std::optional<std::string> nextPageURL(const platform::HttpResponse& response);
 /// Seconds that the server asks to wait: a number, or the time until a date.
 std::optional<double> retryAfter(const platform::HttpResponse& response);
 
-bool looksLikeHTML(std::string_view body);
 /// Throws DownloadError `htmlErrorResponse` for a body that is markup.
 void validateJSONResponse(std::string_view body, const std::string& path);
 

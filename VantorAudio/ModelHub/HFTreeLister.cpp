@@ -7,12 +7,13 @@
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/HFClient.h"
 #include "VantorAudio/ModelHub/ModelRegistry.h"
+#include "VantorAudio/ModelHub/RetryPolicy.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <iterator>
 #include <set>
+#include <utility>
 
 namespace vantor {
 
@@ -31,17 +32,25 @@ const std::string* textAt(const Json& object, const char* key) {
     return value ? value->string() : nullptr;
 }
 
+bool isHex(std::string_view text, std::size_t digits) {
+    return text.size() == digits && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+}
+
 /// A large file's git id names a pointer to the content, not the content.
-std::optional<RemoteFile::ContentID> contentID(const Json& entry) {
-    using Kind = RemoteFile::ContentID::Kind;
+std::optional<platform::ContentID> contentID(const Json& entry) {
+    using Kind = platform::ContentID::Kind;
     const Json* lfs = entry.find("lfs");
     const std::string* digest = textAt(lfs ? *lfs : entry, "oid");
-    if (!digest) return std::nullopt;
-    return RemoteFile::ContentID{lfs ? Kind::lfsSHA256 : Kind::gitBlobSHA1, *digest};
+    if (!digest || !isHex(*digest, lfs ? 64 : 40)) return std::nullopt;
+    return platform::ContentID{lfs ? Kind::sha256 : Kind::gitBlob, *digest};
+}
+
+bool isBusy(const platform::HttpResponse& response) {
+    return response.status == 429 || response.status == 503;
 }
 
 Json parsePage(const platform::HttpResponse& page, const std::string& folder) {
-    if (page.status == 429 || page.status == 503)
+    if (isBusy(page))
         throw DownloadError::rateLimited(page.status,
                                          folder.empty() ? "listing files" : "listing files in " + folder);
     HFClient::validateJSONResponse(page.body, folder);
@@ -55,53 +64,109 @@ Json parsePage(const platform::HttpResponse& page, const std::string& folder) {
     throw DownloadError::invalidResponse();
 }
 
+/// Lists a repository. What it lists may name ever new pages and folders in folders.
+class Listing {
+public:
+    Listing(const std::string& repository, const std::string& revision, const IncludeRule& include,
+            const Fetch& fetchPage)
+        : repository_(repository), revision_(revision), include_(include), fetchPage_(fetchPage) {}
+
+    void addFolder(const std::string& folder, int depth) {
+        const std::string path = folder.empty() ? "" : "/" + platform::Url::encodedPath(folder);
+        std::optional<std::string> url =
+            ModelRegistry::apiModels(repository_, fmt::format("tree/{}{}", revision_, path));
+        std::set<std::string> seen;
+        while (url) {
+            if (!seen.insert(*url).second) {
+                static const AppLogger logger("HFTreeLister");
+                logger.warning(fmt::format("Pagination cursor for {} repeats {}; stopping after {} page(s).",
+                                           folder.empty() ? "repo root" : folder,
+                                           ModelRegistry::withoutCredentials(*url), seen.size()));
+                return;
+            }
+            if (++requests_ > mostRequests) throw DownloadError::invalidResponse();
+            const platform::HttpResponse page = fetchPage_(*url);
+            const Json entries = parsePage(page, folder);
+            for (const Json& entry : *entries.array()) addEntry(entry, folder, depth);
+            url = HFClient::nextPageURL(page);
+        }
+    }
+
+    std::vector<RemoteFile> files;
+
+private:
+    // Both far beyond any repository of models.
+    static constexpr int deepest = 32, mostRequests = 5000;
+
+    void addEntry(const Json& entry, const std::string& folder, int depth) {
+        const std::string *path = textAt(entry, "path"), *type = textAt(entry, "type");
+        if (!path || !type || (*type != "directory" && *type != "file")) return;
+        const bool isFolder = *type == "directory";
+        // Whoever sends a way out of the folder can't be trusted with the other names either, and a folder
+        // inside itself would be listed without end.
+        if (!platform::files::joinedSafely("/", *path) || (isFolder && path->size() <= folder.size()) ||
+            depth > deepest)
+            throw DownloadError::invalidResponse();
+        if (!include_(*path, isFolder)) return;
+        if (isFolder) return addFolder(*path, depth + 1);
+        const Json* size = entry.find("size");
+        files.push_back({*path, size && size->integer() ? *size->integer() : -1, contentID(entry)});
+    }
+
+    const std::string& repository_;
+    const std::string& revision_;
+    const IncludeRule& include_;
+    const Fetch& fetchPage_;
+    int requests_ = 0;
+};
+
 } // namespace
 
 platform::HttpResponse fetch(const std::string& url) {
-    if (HFClient::offlineMode()) {
-        const auto parsed = platform::Url::parse(url);
-        throw DownloadError::networkDisabled(fmt::format("listTree({})", parsed ? parsed->path : url));
+    constexpr double longestSilence = 60;
+    constexpr int maxAttempts = 4;
+    static const AppLogger logger("HFTreeLister");
+    const auto parsed = platform::Url::parse(url);
+    const std::string path = parsed ? parsed->path : url;
+    for (int attempt = 1;; ++attempt) {
+        if (HFClient::offlineMode()) throw DownloadError::networkDisabled(fmt::format("listTree({})", path));
+        std::optional<double> delay;
+        try {
+            auto response = platform::HttpClient::shared().send(HFClient::request(url, longestSilence));
+            if (isBusy(response))
+                delay = RetryPolicy::delayAfter(DownloadError::rateLimited(response.status, "listing files"),
+                                                HFClient::retryAfter(response).value_or(0), path, attempt,
+                                                maxAttempts, 1, logger);
+            if (!delay) return response;
+        } catch (const platform::HttpError& error) {
+            // Any other failure would only come again.
+            if (error.kind == platform::HttpError::Case::connectionLost)
+                delay = RetryPolicy::delayAfter(error, 0, path, attempt, 2, 1, logger);
+            if (!delay) throw;
+        }
+        platform::sleepSeconds(*delay);
     }
-    return platform::HttpClient::shared().send(HFClient::request(url));
 }
 
 std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::string& revision,
                                  const std::string& startingAt, const IncludeRule& include,
                                  const Fetch& fetchPage) {
-    const std::string folder = startingAt.empty() ? "" : "/" + platform::Url::encodedPath(startingAt);
-    std::optional<std::string> url =
-        ModelRegistry::apiModels(repoRemotePath, fmt::format("tree/{}{}", revision, folder));
-    std::vector<RemoteFile> files;
-    std::set<std::string> seen;
-    while (url) {
-        if (!seen.insert(*url).second) {
-            static const AppLogger logger("HFTreeLister");
-            logger.warning(fmt::format("Pagination cursor for {} repeats {}; stopping after {} page(s).",
-                                       startingAt.empty() ? "repo root" : startingAt, *url, seen.size()));
-            break;
-        }
-        const platform::HttpResponse page = fetchPage(*url);
-        const Json entries = parsePage(page, startingAt);
-        for (const Json& entry : *entries.array()) {
-            const std::string *path = textAt(entry, "path"), *type = textAt(entry, "type");
-            if (!path || !type || (*type != "directory" && *type != "file")) continue;
-            const bool isFolder = *type == "directory";
-            // Whoever sends a way out of the folder can't be trusted with the other names either, and a
-            // folder inside itself would be listed without end.
-            if (!platform::files::joinedSafely("/", *path) || (isFolder && path->size() <= startingAt.size()))
-                throw DownloadError::invalidResponse();
-            if (!include(*path, isFolder)) continue;
-            if (isFolder) {
-                auto inside = listTree(repoRemotePath, revision, *path, include, fetchPage);
-                std::move(inside.begin(), inside.end(), std::back_inserter(files));
-            } else {
-                const Json* size = entry.find("size");
-                files.push_back({*path, size && size->integer() ? *size->integer() : -1, contentID(entry)});
-            }
-        }
-        url = HFClient::nextPageURL(page);
+    Listing listing(repoRemotePath, revision, include, fetchPage);
+    listing.addFolder(startingAt, 0);
+    return std::move(listing.files);
+}
+
+std::optional<std::string> currentCommit(const std::string& repoRemotePath, const std::string& branch,
+                                         const Fetch& fetchPage) {
+    const auto answer = fetchPage(ModelRegistry::apiModels(repoRemotePath, "revision/" + branch));
+    if (isBusy(answer)) throw DownloadError::rateLimited(answer.status, "asking for the commit");
+    try {
+        const Json json = Json::parse(answer.body);
+        const std::string* commit = textAt(json, "sha");
+        return commit && isHex(*commit, 40) ? std::optional(*commit) : std::nullopt;
+    } catch (const platform::JsonError&) {
+        return std::nullopt; // a mirror that only has files
     }
-    return files;
 }
 
 } // namespace HFTreeLister

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Net/Http.h"
+#include "Platform/System/Digest.h"
 
 #include <cstdint>
 #include <functional>
@@ -12,18 +13,9 @@ namespace vantor {
 
 /// A file of a repository on the hub.
 struct RemoteFile {
-    struct ContentID {
-        enum class Kind {
-            lfsSHA256,
-            gitBlobSHA1, ///< of the header "blob SIZE\0" and the content
-        } kind;
-        std::string digest; ///< hexadecimal, as the hub gives it
-        bool operator==(const ContentID&) const = default;
-    };
-
     std::string path;       ///< from the repository's root, "/" between folders; safe to join to a folder
     std::int64_t size = -1; ///< bytes; -1: the hub doesn't tell
-    std::optional<ContentID> contentID;
+    std::optional<platform::ContentID> contentID;
 
     /// The path as seen from a folder of the repository; unchanged for a file outside it.
     std::string pathBelow(const std::optional<std::string>& folder) const;
@@ -36,15 +28,20 @@ namespace HFTreeLister {
 using IncludeRule = std::function<bool(const std::string& path, bool isFolder)>;
 using Fetch = std::function<platform::HttpResponse(const std::string& url)>;
 
-/// One request to the hub; throws DownloadError `networkDisabled` in offline mode.
+/// A request to the hub, asked again while that is busy or away. Throws DownloadError `networkDisabled` in
+/// offline mode.
 platform::HttpResponse fetch(const std::string& url);
 
 /// The files below a folder of the repository ("" for its root) that the rule admits, in the hub's order;
 /// folders that it refuses are not entered. Throws platform::HttpError and DownloadError, also when a path
-/// would lead out of the repository.
+/// would lead out of the repository or the list has no end.
 std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::string& revision,
                                  const std::string& startingAt, const IncludeRule& include,
                                  const Fetch& fetch = HFTreeLister::fetch);
+
+/// The commit at which a branch of the repository stands now, if the hub names one.
+std::optional<std::string> currentCommit(const std::string& repoRemotePath, const std::string& branch,
+                                         const Fetch& fetch = HFTreeLister::fetch);
 
 } // namespace HFTreeLister
 } // namespace vantor

@@ -3,6 +3,7 @@
 #include "Platform/Models/MLModelError.h"
 #include "Platform/System/Digest.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
@@ -12,6 +13,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <string_view>
 
 namespace vantor::ModelCache {
 
@@ -23,7 +25,9 @@ namespace {
 
 constexpr auto compiledModel = ".mlmodelc";
 constexpr auto modelData = "coremldata.bin";
+constexpr std::string_view notePrefix = ".vantoraudio-"; // families have theirs, too
 constexpr auto revisionMark = ".vantoraudio-revision";
+constexpr auto commitNote = ".vantoraudio-commit";
 constexpr auto pendingMark = ".pending.partial";
 
 const AppLogger& logger() {
@@ -33,10 +37,10 @@ const AppLogger& logger() {
 
 Path withSuffix(Path path, const char* suffix) { return path += suffix; }
 
-/// Nothing when there is no mark or it can't be read.
-std::optional<std::string> readMark(const Path& folder) {
+/// Nothing when there is no note or it can't be read.
+std::optional<std::string> readNote(const Path& file) {
     try {
-        return files::readIfPresent(folder / revisionMark);
+        return files::readIfPresent(file);
     } catch (const FileError&) {
         return std::nullopt;
     }
@@ -44,6 +48,13 @@ std::optional<std::string> readMark(const Path& folder) {
 
 void writeMark(const Path& folder, const std::string& revision) {
     files::write(folder / revisionMark, revision + "\n");
+}
+
+bool isRest(const std::string& name) { return name.ends_with(".partial") || name.ends_with(".partial.etag"); }
+
+/// What the folder keeps beside itself.
+Path besides(const Path& folder, const char* suffix) {
+    return folder.parent_path() / ("." + folder.filename().string() + suffix);
 }
 
 /// The compiled model that a file belongs to, as a name like its own; "" when that is the folder itself.
@@ -57,17 +68,22 @@ std::optional<std::string> bundleOf(const std::string& name, const Path& folder)
 }
 
 bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
-    using Kind = RemoteFile::ContentID::Kind;
     const auto info = files::linkInfo(local);
-    if (!remote.contentID || !info || !info->isFile) return false;
-    if (remote.size >= 0 && std::uint64_t(remote.size) != info->size) return false;
+    return remote.contentID && info && info->isFile &&
+           (remote.size < 0 || std::uint64_t(remote.size) == info->size) &&
+           remote.contentID->isOf(local, platform::checkCancellation);
+}
 
-    const bool isBlob = remote.contentID->kind == Kind::gitBlobSHA1;
-    platform::Digest digest(isBlob ? platform::Digest::Kind::sha1 : platform::Digest::Kind::sha256);
-    if (isBlob) digest.update(fmt::format("blob {}", info->size) + '\0');
-    platform::File file(local, platform::File::Mode::read);
-    digest.update(file);
-    return digest.finishHex() == platform::text::lowercased(remote.contentID->digest);
+/// Those of files that are no part of the model any more would keep it incomplete for ever.
+void removeRests(const Path& model) {
+    std::vector<Path> rests;
+    files::walk(model, [&](const Path& entry, const files::Info& info) {
+        if (info.isFolder && files::exists(entry / pendingMark))
+            return files::Walk::past; // another download's
+        if (isRest(entry.filename().string())) rests.push_back(entry);
+        return files::Walk::into;
+    });
+    for (const Path& rest : rests) files::remove(rest);
 }
 
 /// Also a folder that holds the rest of an interrupted transfer.
@@ -88,37 +104,48 @@ bool isIncomplete(const Path& path, const std::string& name, bool needModelData)
 } // namespace
 
 bool isCurrent(const Path& folder, const std::string& revision) {
-    const auto mark = readMark(folder);
+    const auto mark = readNote(folder / revisionMark);
     if (!mark) return revision == "main";
     return platform::utf8::isValid(*mark) &&
            platform::text::trimmed(*mark, platform::text::Space::blanksAndBreaks) == revision;
 }
 
-std::optional<LegacyContents> legacyCacheContents(const Path& folder, const std::string& revision) {
-    if (revision == "main" || files::exists(folder / revisionMark) || !files::isFolder(folder))
-        return std::nullopt;
-    LegacyContents contents;
-    if (folder.extension() == compiledModel) contents.bundles.insert("");
+std::optional<std::string> commit(const Path& folder) {
+    const std::string note = readNote(folder / commitNote).value_or("");
+    const std::string_view commit = platform::text::trimmed(note, platform::text::Space::ascii);
+    return commit.empty() ? std::nullopt : std::optional(std::string(commit));
+}
+
+void noteCommit(const Path& folder, const std::string& commit) {
+    files::write(folder / commitNote, commit + "\n");
+}
+
+Contents contents(const Path& folder) {
+    Contents found;
+    if (!files::isFolder(folder)) return found;
+    if (folder.extension() == compiledModel) found.bundles.insert("");
     files::walk(folder, [&](const Path& entry, const files::Info& info) {
         const std::string name = entry.lexically_relative(folder).string();
         if (entry.extension() == compiledModel) {
-            contents.bundles.insert(name);
+            found.bundles.insert(name);
             return files::Walk::past;
         }
-        if (info.isFile && !name.ends_with(".partial") && !name.ends_with(".partial.etag"))
-            contents.files.insert(name);
+        if (info.isFile && !isRest(name) && !name.starts_with(notePrefix)) found.files.insert(name);
         return files::Walk::into;
     });
-    return contents;
+    return found;
 }
 
-void adoptLegacyCache(const Path& folder, const std::string& revision, const std::vector<RemoteFile>& remote,
-                      const std::optional<std::string>& subPath) {
-    const auto legacy = legacyCacheContents(folder, revision);
-    if (!legacy) return;
+std::optional<Contents> legacyCacheContents(const Path& folder, const std::string& revision) {
+    if (revision == "main" || files::exists(folder / revisionMark) || !files::isFolder(folder))
+        return std::nullopt;
+    return contents(folder);
+}
 
+bool keepPublished(const Path& folder, const std::vector<RemoteFile>& remote,
+                   const std::optional<std::string>& subPath) {
     // Whatever the hub doesn't list is stale; what it lists must match, a compiled model as a whole.
-    std::set<std::string> staleBundles = legacy->bundles, staleFiles = legacy->files;
+    auto [staleBundles, staleFiles] = contents(folder);
     for (const RemoteFile& file : remote) {
         placeOf(file, folder, subPath); // refuses a bad name before anything is removed
         const std::string name = file.pathBelow(subPath);
@@ -135,13 +162,25 @@ void adoptLegacyCache(const Path& folder, const std::string& revision, const std
         leftovers.push_back(folder / name);
     }
 
-    for (const std::string& name : staleBundles) files::remove(name.empty() ? folder : folder / name);
+    bool hasRemoved = false;
+    const auto remove = [&](const Path& path) {
+        hasRemoved |= files::linkInfo(path).has_value();
+        discard(path);
+    };
+    for (const std::string& name : staleBundles) remove(name.empty() ? folder : folder / name);
     for (const std::string& name : staleFiles) {
-        files::remove(folder / name);
+        remove(folder / name);
         leftovers.push_back(folder / name);
     }
     for (const Path& file : leftovers)
         for (const char* suffix : {".partial", ".partial.etag"}) files::remove(withSuffix(file, suffix));
+    return hasRemoved;
+}
+
+void adoptLegacyCache(const Path& folder, const std::string& revision, const std::vector<RemoteFile>& remote,
+                      const std::optional<std::string>& subPath) {
+    if (!legacyCacheContents(folder, revision)) return;
+    keepPublished(folder, remote, subPath);
     files::createFolder(folder);
     writeMark(folder, revision);
 }
@@ -151,9 +190,57 @@ void prepareForDownload(const Path& folder, const std::string& revision) {
         files::createFolder(folder);
         return;
     }
-    files::remove(folder);
+    discard(folder);
     files::createFolder(folder);
     if (revision != "main") writeMark(folder, revision);
+}
+
+void discard(const Path& path) {
+    // A folder that is removed entry by entry looks whole until the last one goes.
+    const Path named = path.has_filename() ? path : path.parent_path();
+    const Path trash = besides(named, ".discarded.mlmodelc");
+    files::remove(trash); // of a program that ended in the middle
+    if (!files::isFolder(named) || files::linkInfo(named)->isLink) {
+        files::remove(named);
+        return;
+    }
+    files::move(named, trash);
+    files::remove(trash);
+}
+
+std::string stamp(const Path& folder, const std::set<std::string>& names) {
+    platform::Digest digest(platform::Digest::Kind::sha256);
+    const auto add = [&](const Path& path, const files::Info& info) {
+        if (!info.isFolder)
+            digest.update(fmt::format("{}\n{} {} {}\n", path.string(), info.size, info.inode,
+                                      info.modified.secondsSince1970));
+        return files::Walk::into;
+    };
+    for (const std::string& name : names) {
+        const auto info = files::info(folder / name);
+        if (info && info->isFolder)
+            files::walk(folder / name, add);
+        else if (info)
+            add(folder / name, *info);
+    }
+    return digest.finishHex();
+}
+
+std::optional<UselessFiles> uselessFiles(const Path& folder) {
+    const auto note = readNote(besides(folder, ".useless"));
+    const auto fields = platform::text::split(note.value_or(""), "\n");
+    if (fields.size() < 3) return std::nullopt;
+    return UselessFiles{std::string(fields[0]), std::string(fields[1]), std::string(fields[2])};
+}
+
+void noteUselessFiles(const Path& folder, const std::optional<UselessFiles>& useless) {
+    const Path note = besides(folder, ".useless");
+    if (!useless) {
+        files::remove(note);
+        return;
+    }
+    files::write(note, fmt::format("{}\n{}\n{}\n", useless->stamp, useless->published,
+                                   platform::text::replacing(useless->error, "\n", " ")));
 }
 
 std::vector<std::string> missingModels(const Path& folder, const std::set<std::string>& models) {
@@ -201,28 +288,6 @@ std::vector<std::string> undersizedFiles(const std::vector<RemoteFile>& remote, 
     return undersized;
 }
 
-void purgeCorruptedFiles(const std::vector<std::string>& names, const Path& folder) {
-    for (const std::string& name : names)
-        for (const char* suffix : {"", ".partial", ".partial.etag"}) {
-            const Path path = withSuffix(folder / name, suffix);
-            try {
-                if (files::remove(path)) logger().info("Deleted corrupted cache entry at " + path.string());
-            } catch (const FileError& error) {
-                logger().warning(fmt::format("Failed to delete {}: {}", path.string(), error.what()));
-            }
-        }
-}
-
-void purgeCorruptedCache(const Path& folder) {
-    try {
-        if (files::remove(folder))
-            logger().info("Successfully deleted corrupted cache at " + folder.string());
-    } catch (const FileError& error) {
-        logger().warning(fmt::format("Failed to delete cache: {}", error.what()));
-        logger().info("Will attempt to overwrite during re-download");
-    }
-}
-
 Path placeOf(const RemoteFile& file, const Path& folder, const std::optional<std::string>& subPath) {
     const auto place = files::joinedSafely(folder, file.pathBelow(subPath));
     if (!place) throw DownloadError::invalidResponse();
@@ -255,7 +320,7 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places
     }
     for (const auto& [model, missing] : missing_) {
         if (missing.empty()) {
-            files::remove(model / pendingMark);
+            removeRests(model);
         } else {
             createDirectoryRobustly(model);
             files::write(model / pendingMark, "");
@@ -267,13 +332,14 @@ void PendingModels::arrived(const Path& place) {
     std::lock_guard lock(mutex_);
     for (const Path& model : modelsOf(place)) {
         auto& missing = missing_.at(model);
-        if (missing.erase(place) > 0 && missing.empty()) files::remove(model / pendingMark);
+        if (missing.erase(place) > 0 && missing.empty()) removeRests(model);
     }
 }
 
 /// None for a file that is a whole by itself.
 std::vector<Path> PendingModels::modelsOf(const Path& place) const {
     std::set<std::string> models;
+    if (names_.contains("")) models.insert("");
     const std::string name = place.lexically_relative(folder_).string();
     for (auto end = name.find('/'); end != name.npos; end = name.find('/', end + 1))
         if (names_.contains(name.substr(0, end))) models.insert(name.substr(0, end));

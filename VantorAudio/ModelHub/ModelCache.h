@@ -19,18 +19,46 @@ namespace vantor::ModelCache {
 /// Whether the folder's files belong to that revision.
 bool isCurrent(const platform::Path& folder, const std::string& revision);
 
-/// What a folder from before the marks holds: compiled models ("" for the folder itself) and other files.
-/// Nothing when there is nothing to adopt.
-struct LegacyContents {
+/// The commit of the hub's repository from which a folder of "main" comes; nothing when nobody has noted it.
+std::optional<std::string> commit(const platform::Path& folder);
+void noteCommit(const platform::Path& folder, const std::string& commit);
+
+/// What a folder holds beside notes and the rests of transfers: compiled models ("" for the folder itself)
+/// and other files.
+struct Contents {
     std::set<std::string> bundles, files;
-    bool operator==(const LegacyContents&) const = default;
+    bool isEmpty() const { return bundles.empty() && files.empty(); }
+    bool operator==(const Contents&) const = default;
 };
-std::optional<LegacyContents> legacyCacheContents(const platform::Path& folder, const std::string& revision);
-/// Keeps what is the same as on the hub, file by file, removes the rest, and marks the folder.
+Contents contents(const platform::Path& folder);
+/// The same for a folder from before the marks; nothing when there is nothing to adopt.
+std::optional<Contents> legacyCacheContents(const platform::Path& folder, const std::string& revision);
+
+/// Keeps what is the same as on the hub, a compiled model as a whole, and removes the rest. `files` are all
+/// that the folder may hold. Returns whether it had to remove something.
+bool keepPublished(const platform::Path& folder, const std::vector<RemoteFile>& files,
+                   const std::optional<std::string>& subPath);
+/// Does that with a folder from before the marks, and marks it.
 void adoptLegacyCache(const platform::Path& folder, const std::string& revision,
                       const std::vector<RemoteFile>& files, const std::optional<std::string>& subPath);
 /// Empties a folder of another revision; makes the folder.
 void prepareForDownload(const platform::Path& folder, const std::string& revision);
+/// Removes a file or a folder; for everybody else that happens in one step.
+void discard(const platform::Path& path);
+
+/// Changes whenever one of the files does, or those in a model.
+std::string stamp(const platform::Path& folder, const std::set<std::string>& names);
+
+/// Files that can't be used although they are the hub's own. Beside the folder stands which ones they are,
+/// and why: there is no use in fetching them again.
+struct UselessFiles {
+    std::string stamp;     ///< the local files'
+    std::string published; ///< the hub's
+    std::string error;
+};
+std::optional<UselessFiles> uselessFiles(const platform::Path& folder);
+/// Nothing removes the note.
+void noteUselessFiles(const platform::Path& folder, const std::optional<UselessFiles>& files);
 
 std::vector<std::string> missingModels(const platform::Path& folder, const std::set<std::string>& models);
 /// Throws DownloadError `modelNotFound` for the first missing one.
@@ -46,10 +74,6 @@ void validateCompiledModelLayout(const platform::Path& model, const std::string&
 std::vector<std::string> undersizedFiles(const std::vector<RemoteFile>& remote, const platform::Path& folder,
                                          const std::optional<std::string>& subPath);
 
-/// These only log what they can't remove.
-void purgeCorruptedFiles(const std::vector<std::string>& names, const platform::Path& folder);
-void purgeCorruptedCache(const platform::Path& folder);
-
 /// Where a file of the hub belongs. Throws DownloadError `invalidResponse` for a place outside the folder.
 platform::Path placeOf(const RemoteFile& file, const platform::Path& folder,
                        const std::optional<std::string>& subPath);
@@ -57,7 +81,8 @@ platform::Path placeOf(const RemoteFile& file, const platform::Path& folder,
 void createDirectoryRobustly(const platform::Path& folder);
 
 /// Keeps models that consist of many files incomplete, from before the first missing file arrives until the
-/// last one has. A mark in the model's folder outlasts the program. Any thread.
+/// last one has, and clears them then of the rests of other transfers. A mark in the model's folder outlasts
+/// the program. Any thread.
 class PendingModels {
 public:
     /// `places` are all files of the download; `names` are folders that count as one model whatever their

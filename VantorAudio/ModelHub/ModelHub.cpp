@@ -1,7 +1,9 @@
 #include "VantorAudio/ModelHub/ModelHub.h"
 
 #include "Platform/System/Date.h"
+#include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
+#include "Platform/Tasks/Reports.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/SystemInfo.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
@@ -18,6 +20,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <new>
+#include <utility>
 
 namespace vantor::ModelHub {
 
@@ -51,61 +54,149 @@ std::vector<std::string> missingFiles(Repo repo, const Path& folder, const Names
     return ModelCache::incompleteFiles(folder, names, !isWholeWithoutModelData(repo));
 }
 
+/// Calls `work` under the repository's lock. Neither waits for the progress handler.
+template<class Work>
+void transfer(const Request& request, const Lock* held, const Work& work) {
+    platform::withReports<DownloadProgress>(request.progressHandler, [&](const ProgressHandler& report) {
+        Request reporting = request;
+        reporting.progressHandler = report;
+        held ? work(reporting, *held) : work(reporting, Lock(reporting));
+    });
+}
+
+/// What has to be there for a request.
+Names wantedFiles(const Request& request, const Names& names) {
+    if (!names.empty()) return names;
+    return request.subdirectory ? Names{*request.subdirectory}
+                                : ModelNames::getRequiredModelNames(request.repo, request.variant);
+}
+
+std::vector<std::string> missingFiles(const Request& request, const Names& names) {
+    const Path folder = repositoryFolder(request.repo, request.directory);
+    if (request.forceDownload ||
+        !ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)))
+        return {names.begin(), names.end()};
+    return missingFiles(request.repo, folder, names);
+}
+
 /// Returns whether something had to be fetched.
 bool fetchMissing(const Request& request, const Names& names, const Lock* held) {
+    const std::string& name = repoInfo(request.repo).folderName;
     const Path folder = repositoryFolder(request.repo, request.directory);
-    Names wanted = names;
-    if (wanted.empty())
-        wanted = request.subdirectory ? Names{*request.subdirectory}
-                                      : ModelNames::getRequiredModelNames(request.repo, request.variant);
-    const auto missingNames = [&] {
-        return ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)) &&
-                       !request.forceDownload
-                   ? missingFiles(request.repo, folder, wanted)
-                   : std::vector<std::string>(wanted.begin(), wanted.end());
-    };
-    auto missing = missingNames();
+    auto missing = missingFiles(request, names);
     if (!missing.empty() && offlineMode()) {
         logger().error(fmt::format("Offline mode: required models missing or incomplete at {}: {}",
                                    folder.string(), missing));
-        throw DownloadError::modelMissing(repoInfo(request.repo).folderName, missing);
+        throw DownloadError::modelMissing(name, missing);
     }
-    if (!missing.empty()) {
-        std::optional<Lock> own;
-        if (!held) own.emplace(request);
-        missing = missingNames(); // another task or program may just have brought them
-        if (!missing.empty()) {
+    bool hasFetched = false;
+    if (!missing.empty())
+        transfer(request, held, [&](const Request& reporting, const Lock& lock) {
+            missing = missingFiles(request, names); // another task or program may just have brought them
+            if (missing.empty()) return;
             logger().info(
                 fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
-            RepositoryDownload::download(request, wanted);
-            return true;
-        }
-    }
-    logger().info("Found " + repoInfo(request.repo).folderName + " locally, no download needed");
-    return false;
+            RepositoryDownload::download(reporting, names, lock);
+            hasFetched = true;
+        });
+    if (!hasFetched) logger().info("Found " + name + " locally, no download needed");
+    return hasFetched;
 }
 
-/// Loads, and after a failure that the files may have caused purges them and loads once more.
-void loadOrPurge(const Request& request, const Names& wanted, const std::function<void()>& purge,
-                 const std::function<void(bool fetched)>& load) {
+/// Whether a failed load may be the fault of the files. Says so in the log.
+bool filesMayBeAtFault(const std::exception& error) {
+    if (offlineMode()) {
+        logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error.what()));
+        return false;
+    }
+    if (RetryPolicy::isCancellation(error)) {
+        logger().info(fmt::format("Load cancelled; preserving model cache. {}", error.what()));
+        return false;
+    }
+    if (RetryPolicy::isRetryable(error)) {
+        logger().warning(fmt::format(
+            "Load failed with transient network error; preserving model cache for resume. {}", error.what()));
+        return false;
+    }
+    const auto* model = dynamic_cast<const MLModelError*>(&error);
+    const auto* file = dynamic_cast<const platform::FileError*>(&error);
+    const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
+    using FileCase = platform::FileError::Case;
+    const bool isOfTheFiles = !file || file->kind == FileCase::notFound ||
+                              file->kind == FileCase::isAFolder || file->kind == FileCase::notAFolder;
+    if (dynamic_cast<const std::bad_alloc*>(&error) || !isOfTheFiles ||
+        (model && model->reason == MLModelError::Reason::unsupported) ||
+        (preserving && preserving->preservesModelCache())) {
+        logger().warning(
+            fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));
+        return false;
+    }
+    logger().warning(fmt::format("First load failed: {}", error.what()));
+    return true;
+}
+
+enum class Repair { impossible, byOthers, done };
+
+/// After a load has failed with the files of that stamp: replaces those that differ from the hub's, unless
+/// that `wasDone` before.
+Repair repair(const Request& request, const Names& names, const std::string& stamp, const char* error,
+              bool wasDone) {
+    Repair result = Repair::impossible;
+    transfer(request, nullptr, [&](const Request& reporting, const Lock& lock) {
+        if (ModelCache::stamp(lock.folder(), names) != stamp) {
+            result = Repair::byOthers;
+            return;
+        }
+        RepositoryDownload::Published published;
+        try {
+            published = RepositoryDownload::published(request, names);
+        } catch (const std::exception& failure) {
+            if (RetryPolicy::isCancellation(failure)) throw;
+            logger().warning(
+                fmt::format("The model hub can't be reached; preserving model cache. {}", failure.what()));
+            return;
+        }
+        const auto useless = ModelCache::uselessFiles(lock.folder());
+        if (useless && useless->stamp == stamp && useless->published == published.stamp())
+            logger().warning("The model hub still has the same files; there is no use in fetching them.");
+        else if (!wasDone && RepositoryDownload::renew(reporting, names, published, lock))
+            result = Repair::done;
+        else {
+            logLoadFailureSizeDiagnosis(request, names);
+            ModelCache::noteUselessFiles(lock.folder(),
+                                         ModelCache::UselessFiles{stamp, published.stamp(), error});
+        }
+    });
+    return result;
+}
+
+/// Makes sure of the files and loads; once more when that fails and there are other files then.
+void loadAndRepair(Request request, const Names& names, const std::function<void(bool fetched)>& load) {
     SystemInfo::logOnce(logger());
-    const bool fetched = fetchMissing(request, wanted, nullptr);
-    try {
-        return load(fetched);
-    } catch (const std::exception& error) {
-        if (!aFreshCopyMayHelp(request.repo, error)) throw;
+    const Path folder = repositoryFolder(request.repo, request.directory);
+    constexpr int mostAttempts = 5; // others may be repairing the same files
+    bool wasRepaired = false;
+    for (int attempt = 1;; ++attempt) {
+        const bool fetched = fetchMissing(request, names, nullptr);
+        request.forceDownload = false;
+        const std::string stamp = ModelCache::stamp(folder, names);
+        try {
+            load(fetched);
+            ModelCache::noteUselessFiles(folder, std::nullopt);
+            return;
+        } catch (const std::exception& error) {
+            if (!filesMayBeAtFault(error) || attempt == mostAttempts) throw;
+            const Repair result = repair(request, names, stamp, error.what(), wasRepaired);
+            if (result == Repair::impossible) throw;
+            wasRepaired |= result == Repair::done;
+        }
     }
-    {
-        const Lock lock(request);
-        purge();
-    }
-    const bool fetchedAgain = fetchMissing(request, wanted, nullptr);
-    try {
-        load(fetchedAgain);
-    } catch (const std::exception& error) {
-        if (!RetryPolicy::isCancellation(error)) logLoadFailureSizeDiagnosis(request, wanted);
-        throw;
-    }
+}
+
+/// Beside the folder, which may be removed as a whole.
+Path lockFile(const Path& folder) {
+    files::createFolder(folder.parent_path());
+    return folder.parent_path() / ("." + folder.filename().string() + ".lock");
 }
 
 Names neededFiles(const Request& request, const std::vector<std::string>& modelNames) {
@@ -142,10 +233,16 @@ std::map<std::string, MLModel> openModels(const Request& request, const std::vec
 Path repositoryFolder(Repo repo, const Path& directory) { return directory / repoInfo(repo).folderName; }
 
 Lock::Lock(const Request& request)
-    : folder_(repositoryFolder(request.repo, request.directory)), lock_(RepositoryDownload::lock(folder_)) {}
+    : folder_(repositoryFolder(request.repo, request.directory)),
+      lock_(lockFile(folder_), [&, isFirst = true](std::optional<double> fraction) mutable {
+          if (std::exchange(isFirst, false))
+              logger().warning("Waiting for another download of " + repoInfo(request.repo).folderName);
+          if (fraction && request.progressHandler)
+              request.progressHandler({*fraction, downloadPhase::Downloading{}});
+      }) {}
 
 Path ensureFiles(const Request& request, const Names& names, const Lock* held) {
-    fetchMissing(request, names, held);
+    fetchMissing(request, wantedFiles(request, names), held);
     return repositoryFolder(request.repo, request.directory);
 }
 
@@ -155,54 +252,13 @@ bool hasFiles(Repo repo, const Path& folder, const Names& names) {
 
 void download(const Request& request, const Names& additionalModelNames, const Lock* held) {
     RepositoryDownload::requireNetwork(request);
-    std::optional<Lock> own;
-    if (!held) own.emplace(request);
-    RepositoryDownload::download(request, additionalModelNames);
+    transfer(request, held, [&](const Request& reporting, const Lock& lock) {
+        RepositoryDownload::download(reporting, additionalModelNames, lock);
+    });
 }
 
 bool offlineMode() { return HFClient::offlineMode(); }
 void setOfflineMode(bool offline) { HFClient::setOfflineMode(offline); }
-
-bool isAvailable(Repo repo) {
-    try {
-        HFTreeLister::listTree(repoInfo(repo).remotePath, RepositoryDownload::expectedRevision(repo), "",
-                               [](const std::string&, bool) { return false; });
-        return true;
-    } catch (const std::exception&) {
-        return false; // why doesn't matter to those who ask
-    }
-}
-
-bool aFreshCopyMayHelp(Repo repo, const std::exception& error) {
-    if (offlineMode()) {
-        logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error.what()));
-        return false;
-    }
-    if (RetryPolicy::isCancellation(error)) {
-        logger().info(fmt::format("Load cancelled; preserving model cache. {}", error.what()));
-        return false;
-    }
-    if (RetryPolicy::isRetryable(error)) {
-        logger().warning(fmt::format(
-            "Load failed with transient network error; preserving model cache for resume. {}", error.what()));
-        return false;
-    }
-    const auto* model = dynamic_cast<const MLModelError*>(&error);
-    const auto* file = dynamic_cast<const platform::FileError*>(&error);
-    const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
-    if (dynamic_cast<const std::bad_alloc*>(&error) ||
-        (file && file->kind == platform::FileError::Case::noSpace) ||
-        (model && model->reason == MLModelError::Reason::unsupported) ||
-        (preserving && preserving->preservesModelCache())) {
-        logger().warning(
-            fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));
-        return false;
-    }
-    logger().warning(fmt::format("First load failed: {}", error.what()));
-    if (isAvailable(repo)) return true;
-    logger().warning("The model hub can't be reached; preserving model cache.");
-    return false;
-}
 
 void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFiles) {
     if (offlineMode()) return;
@@ -241,13 +297,8 @@ std::map<std::string, MLModel> loadModels(const Request& request, const std::vec
                                           platform::MLComputeUnits computeUnits) {
     files::createFolder(request.directory);
     std::map<std::string, MLModel> models;
-    loadOrPurge(
-        request, neededFiles(request, modelNames),
-        [&] {
-            logger().info(fmt::format("Deleting {} and re-downloading…", fmt::join(modelNames, ", ")));
-            ModelCache::purgeCorruptedFiles(modelNames, repositoryFolder(request.repo, request.directory));
-        },
-        [&](bool fetched) { models = openModels(request, modelNames, computeUnits, fetched); });
+    loadAndRepair(request, neededFiles(request, modelNames),
+                  [&](bool fetched) { models = openModels(request, modelNames, computeUnits, fetched); });
     return models;
 }
 
@@ -263,13 +314,7 @@ std::map<std::string, MLModel> loadModelsOnce(const Request& request,
 void detail::loadWithRecovery(const Request& request, const Names& names,
                               const std::function<void(const Path&)>& load) {
     const Path folder = repositoryFolder(request.repo, request.directory);
-    loadOrPurge(
-        request, names,
-        [&] {
-            logger().info("Deleting cache and re-downloading…");
-            ModelCache::purgeCorruptedCache(folder);
-        },
-        [&](bool) { load(folder); });
+    loadAndRepair(request, wantedFiles(request, names), [&](bool) { load(folder); });
 }
 
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts,

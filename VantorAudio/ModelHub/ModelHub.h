@@ -1,7 +1,8 @@
 #pragma once
 
 #include "Platform/Models/MLModel.h"
-#include "Platform/System/Files.h"
+#include "Platform/Net/TransferLock.h"
+#include "Platform/System/Path.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 #include "VantorAudio/ModelHub/Repo.h"
 
@@ -76,12 +77,15 @@ platform::Path repositoryFolder(Repo repo, const platform::Path& directory);
 /// change files themselves hold it meanwhile, and hand it to the functions below, which else take it.
 class Lock {
 public:
+    /// Says in the log when it has to wait, and reports how far the other one is.
     explicit Lock(const Request& request);
     const platform::Path& folder() const { return folder_; } ///< the repository's; may not exist yet
+    /// For those who wait. Any thread.
+    void report(double fraction) const { lock_.report(fraction); }
 
 private:
     const platform::Path folder_;
-    const platform::FileLock lock_;
+    const platform::TransferLock lock_;
 };
 
 /// Makes sure that files are there, and whole, and returns the repository's folder. Without names that is all
@@ -95,8 +99,9 @@ namespace detail {
 void loadWithRecovery(const Request& request, const Names& names,
                       const std::function<void(const platform::Path& folder)>& load);
 }
-/// `ensureFiles`, then `load` with the repository's folder; returns what that returns. When it fails for a
-/// reason that fresh files may cure, they are fetched and it is called once more.
+/// `ensureFiles`, then `load` with the repository's folder; returns what that returns. When it fails and the
+/// files are not the hub's, whole and unchanged, those that differ are fetched anew and it is called once
+/// more. Lack of memory or disk, the network and ModelCachePreservingErrors are no fault of the files.
 template<class Load>
 auto loadWithRecovery(const Request& request, const Names& names, const Load& load) {
     using Loaded = std::invoke_result_t<const Load&, const platform::Path&>;
@@ -132,13 +137,6 @@ void download(const Request& request, const Names& additionalModelNames = {}, co
 /// The same switch as HFClient's: nothing is fetched while it is set.
 bool offlineMode();
 void setOfflineMode(bool offline);
-
-/// Whether the hub answers for a repository now. Only then may local files go to be fetched anew.
-bool isAvailable(Repo repo);
-/// Whether a failed load may be the fault of a repository's files and these can be fetched anew. Otherwise
-/// they had better stay: the network failed, the task was cancelled, memory or disk ran out. Says so in the
-/// log.
-bool aFreshCopyMayHelp(Repo repo, const std::exception& failure);
 
 /// A small file in memory, after several attempts. `description` names it in messages.
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts = 4,

@@ -2,7 +2,6 @@
 
 #include "Platform/Net/Url.h"
 #include "Platform/System/Environment.h"
-#include "VantorAudio/Foundation/AppLogger.h"
 
 #include <fmt/format.h>
 
@@ -32,29 +31,9 @@ const Overrides::value_type* longestMatch(const Overrides& overrides, std::strin
     return longest;
 }
 
-/// Addresses carry passwords, and broken ones too.
-std::string withoutCredentials(const std::string& url) {
-    const auto end = url.rfind('@');
-    if (end == std::string::npos) return url;
-    const auto scheme = url.find("://");
-    const std::size_t start = scheme < end ? scheme + 3 : 0;
-    return url.substr(0, start) + "***" + url.substr(end);
-}
-
 std::string checked(std::string url) {
     if (!platform::Url::parse(url)) throw InvalidURL(withoutCredentials(url));
     return url;
-}
-
-std::optional<std::string> parseProxyURL(const std::string& text, const char* type) {
-    static const AppLogger logger("ModelRegistry");
-    const auto url = platform::Url::parse(text);
-    if (!url || url->host.empty() || !url->port) {
-        logger.warning(fmt::format("Invalid {} proxy URL: {}", type, withoutCredentials(text)));
-        return std::nullopt;
-    }
-    logger.info(fmt::format("Configured {} proxy: {}:{}", type, url->host, *url->port));
-    return fmt::format("http://{}:{}", url->host, *url->port);
 }
 
 } // namespace
@@ -109,11 +88,12 @@ std::string resolveDatasetBase(const std::string& dataset, const std::string& re
     return fmt::format("{}/datasets/{}/resolve/{}", baseURL(), dataset, revision);
 }
 
-ProxySettings configureProxySettings() {
-    ProxySettings settings;
-    if (const auto url = environment::get("https_proxy")) settings.https = parseProxyURL(*url, "HTTPS");
-    if (const auto url = environment::get("http_proxy")) settings.http = parseProxyURL(*url, "HTTP");
-    return settings;
+std::string withoutCredentials(const std::string& url) {
+    const auto end = url.rfind('@');
+    if (end == std::string::npos) return url;
+    const auto scheme = url.find("://");
+    const std::size_t start = scheme < end ? scheme + 3 : 0;
+    return url.substr(0, start) + "***" + url.substr(end);
 }
 
 } // namespace vantor::ModelRegistry

@@ -34,11 +34,7 @@ std::string apiDatasets(const std::string& dataset, const std::string& path);
 std::string resolveDataset(const std::string& dataset, const std::string& path, const std::string& revision);
 std::string resolveDatasetBase(const std::string& dataset, const std::string& revision);
 
-struct ProxySettings {
-    std::optional<std::string> https, http; ///< "http://host:port", by the scheme of the address asked for
-    bool operator==(const ProxySettings&) const = default;
-};
-/// From the environment's https_proxy and http_proxy. One without host or port is logged and left out.
-ProxySettings configureProxySettings();
+/// For logs and messages: addresses carry passwords, and broken ones too.
+std::string withoutCredentials(const std::string& url);
 
 } // namespace vantor::ModelRegistry

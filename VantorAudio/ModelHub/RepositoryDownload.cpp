@@ -1,6 +1,7 @@
 #include "VantorAudio/ModelHub/RepositoryDownload.h"
 
 #include "Platform/Net/Url.h"
+#include "Platform/System/Digest.h"
 #include "Platform/Tasks/Task.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
@@ -9,6 +10,7 @@
 #include "VantorAudio/ModelHub/ModelCache.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/ModelHub/ModelRegistry.h"
+#include "VantorAudio/ModelHub/RetryPolicy.h"
 
 #include <fmt/format.h>
 
@@ -19,10 +21,15 @@
 namespace vantor {
 
 namespace files = platform::files;
+using ModelHub::Lock;
+using ModelHub::Names;
 using ModelHub::Request;
 using platform::Path;
+using RepositoryDownload::Published;
 
 namespace {
+
+constexpr auto mainBranch = "main";
 
 const AppLogger& logger() {
     static const AppLogger instance("DownloadUtils");
@@ -56,66 +63,93 @@ std::vector<RemoteFile> listRoot(Repo repo, const std::string& revision,
         [&](const std::string& path, bool isFolder) { return !isFolder && isWanted(path); });
 }
 
-/// The list, and behind it every published file that a cache from before the revision marks may hold: all of
-/// them must be known to tell what is worth keeping.
-std::vector<RemoteFile> filesForLegacyAdoption(std::vector<RemoteFile> list, const Path& folder, Repo repo,
-                                               const std::string& revision,
-                                               const std::optional<std::string>& subPath,
-                                               bool includeRepoRootFiles) {
-    const auto legacy = ModelCache::legacyCacheContents(folder, revision);
-    if (!legacy) return list;
+/// What is cut off the hub's paths in the local folder.
+std::optional<std::string> localSubPath(const Request& request) {
+    return request.subdirectory ? std::nullopt : repoInfo(request.repo).subPath;
+}
 
-    const auto belongs = [&](const std::string& path, bool isFolder) {
-        const std::string name = RemoteFile{path}.pathBelow(subPath);
-        if (legacy->files.contains(name)) return true;
-        const auto leadsTo = [&](const std::string& known) {
-            return isFolder && known.starts_with(name + "/");
-        };
-        return std::any_of(legacy->bundles.begin(), legacy->bundles.end(),
-                           [&](const std::string& bundle) {
-                               return name == bundle || name.starts_with(bundle + "/") || leadsTo(bundle);
-                           }) ||
-               std::any_of(legacy->files.begin(), legacy->files.end(), leadsTo);
-    };
-    auto published =
-        HFTreeLister::listTree(repoInfo(repo).remotePath, revision, subPath.value_or(""), belongs);
+std::vector<RemoteFile> listVariant(const Request& request, const Names& names, const std::string& version) {
+    const RepoInfo& repo = repoInfo(request.repo);
+    std::vector<std::string> patterns;
+    for (const std::string& name : names)
+        patterns.push_back((repo.subPath ? *repo.subPath + "/" : "") + name + "/");
+    auto list = HFTreeLister::listTree(
+        repo.remotePath, version, repo.subPath.value_or(""),
+        RepositoryDownload::repoIncludeRule(repo.subPath, patterns, request.repo != Repo::kokoro));
+    if (!repo.subPath) return list;
 
-    if (includeRepoRootFiles && subPath) {
-        std::set<std::string> missing;
-        for (const std::string& name : legacy->files)
-            if (name.find('/') == name.npos) missing.insert(name);
-        for (const auto* known : {&list, &published})
-            for (const RemoteFile& file : *known) missing.erase(file.pathBelow(subPath));
-        if (!missing.empty())
-            for (RemoteFile& file :
-                 listRoot(repo, revision, [&](auto& path) { return missing.contains(path); }))
-                published.push_back(std::move(file));
-    }
-    for (RemoteFile& file : published)
-        if (std::none_of(list.begin(), list.end(), [&](auto& known) { return known.path == file.path; }))
+    // Some settings and vocabularies lie beside the model's folder, not in it.
+    Names missing;
+    for (const std::string& name : names)
+        if (!isBundle(name)) missing.insert(lastComponent(name));
+    for (const RemoteFile& file : list)
+        if (!isInBundle(file.path)) missing.erase(lastComponent(file.path));
+    if (!missing.empty())
+        for (RemoteFile& file :
+             listRoot(request.repo, version, [&](auto& path) { return missing.contains(path); }))
             list.push_back(std::move(file));
     return list;
 }
 
-/// Keeps what is good in the folder, and leaves it ready to receive the rest.
-void prepareFolder(const std::vector<RemoteFile>& list, const Path& folder, const Request& request,
-                   const std::string& revision, const std::optional<std::string>& subPath,
-                   bool includeRepoRootFiles) {
-    if (request.forceDownload) files::remove(folder / request.subdirectory.value_or(""));
-    ModelCache::adoptLegacyCache(
-        folder, revision,
-        filesForLegacyAdoption(list, folder, request.repo, revision, subPath, includeRepoRootFiles), subPath);
-    ModelCache::prepareForDownload(folder, revision);
+std::vector<RemoteFile> listFiles(const Request& request, const Names& names, const std::string& version) {
+    if (!request.subdirectory) return listVariant(request, names, version);
+    return HFTreeLister::listTree(
+        repoInfo(request.repo).remotePath, version, *request.subdirectory,
+        [&](const std::string& path, bool) { return !request.shouldSkip || !request.shouldSkip(path); });
 }
 
-std::vector<Path> placesOf(const std::vector<RemoteFile>& list, const Path& folder,
-                           const std::optional<std::string>& subPath) {
-    std::vector<Path> places;
-    for (const RemoteFile& file : list) places.push_back(ModelCache::placeOf(file, folder, subPath));
-    return places;
+std::string currentVersion(Repo repo) {
+    const std::string revision = RepositoryDownload::expectedRevision(repo);
+    if (revision != mainBranch) return revision;
+    return HFTreeLister::currentCommit(repoInfo(repo).remotePath, revision).value_or(revision);
 }
 
-void fetch(const RemoteFile& file, const Path& place, const Request& request, const std::string& revision,
+/// The list, and behind it every published file that the folder may hold: all of them must be known to tell
+/// what is worth keeping.
+std::vector<RemoteFile> withAllKnown(std::vector<RemoteFile> list, const ModelCache::Contents& known,
+                                     const Request& request, const std::string& version) {
+    const std::optional<std::string> subPath = localSubPath(request);
+    const auto belongs = [&](const std::string& path, bool isFolder) {
+        const std::string name = RemoteFile{path}.pathBelow(subPath);
+        if (known.files.contains(name)) return true;
+        const auto leadsTo = [&](const std::string& other) {
+            return isFolder && other.starts_with(name + "/");
+        };
+        return std::any_of(known.bundles.begin(), known.bundles.end(),
+                           [&](const std::string& bundle) {
+                               return name == bundle || name.starts_with(bundle + "/") || leadsTo(bundle);
+                           }) ||
+               std::any_of(known.files.begin(), known.files.end(), leadsTo);
+    };
+    auto published =
+        HFTreeLister::listTree(repoInfo(request.repo).remotePath, version, subPath.value_or(""), belongs);
+
+    if (subPath) {
+        Names missing;
+        for (const std::string& name : known.files)
+            if (name.find('/') == name.npos) missing.insert(name);
+        for (const auto* listed : {&list, &published})
+            for (const RemoteFile& file : *listed) missing.erase(file.pathBelow(subPath));
+        if (!missing.empty())
+            for (RemoteFile& file :
+                 listRoot(request.repo, version, [&](auto& path) { return missing.contains(path); }))
+                published.push_back(std::move(file));
+    }
+    for (RemoteFile& file : published)
+        if (std::none_of(list.begin(), list.end(), [&](auto& other) { return other.path == file.path; }))
+            list.push_back(std::move(file));
+    return list;
+}
+
+bool keepPublished(const Path& folder, const Request& request, const Published& published) {
+    const auto contents = ModelCache::contents(folder);
+    return !contents.isEmpty() &&
+           ModelCache::keepPublished(folder,
+                                     withAllKnown(published.files, contents, request, published.version),
+                                     localSubPath(request));
+}
+
+void fetch(const RemoteFile& file, const Path& place, const Request& request, const std::string& version,
            const BytesHandler& onProgress) {
     ModelCache::createDirectoryRobustly(place.parent_path());
     if (file.size == 0) {
@@ -123,46 +157,20 @@ void fetch(const RemoteFile& file, const Path& place, const Request& request, co
         return;
     }
     const std::string url = ModelRegistry::resolveModel(repoInfo(request.repo).remotePath,
-                                                        platform::Url::encodedPath(file.path), revision);
+                                                        platform::Url::encodedPath(file.path), version);
     const Path partial = FileDownloader::download(HFClient::request(url, request.config.timeout), file.path,
                                                   {.expectedSize = file.size,
+                                                   .contentID = file.contentID,
                                                    .partialFile = Path(place) += ".partial",
                                                    .onProgress = onProgress,
                                                    .config = request.config});
     files::replace(partial, place);
 }
 
-void downloadVariant(const Request& request, const ModelHub::Names& additionalModelNames) {
-    const RepoInfo& repo = repoInfo(request.repo);
-    logger().info("Downloading " + repo.folderName + " from HuggingFace...");
-    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
-    const std::string revision = RepositoryDownload::expectedRevision(request.repo);
-    std::set<std::string> required = ModelNames::getRequiredModelNames(request.repo, request.variant);
-    required.insert(additionalModelNames.begin(), additionalModelNames.end());
-    std::vector<std::string> patterns;
-    for (const std::string& name : required)
-        patterns.push_back((repo.subPath ? *repo.subPath + "/" : "") + name + "/");
-
-    report(request, 0, downloadPhase::Listing{});
-    auto list = HFTreeLister::listTree(
-        repo.remotePath, revision, repo.subPath.value_or(""),
-        RepositoryDownload::repoIncludeRule(repo.subPath, patterns, request.repo != Repo::kokoro));
-    if (repo.subPath) {
-        // Some settings and vocabularies lie beside the model's folder, not in it.
-        std::set<std::string> missing;
-        for (const std::string& name : required)
-            if (!isBundle(name)) missing.insert(lastComponent(name));
-        for (const RemoteFile& file : list) missing.erase(lastComponent(file.path));
-        if (!missing.empty())
-            for (RemoteFile& file :
-                 listRoot(request.repo, revision, [&](auto& path) { return missing.contains(path); }))
-                list.push_back(std::move(file));
-    }
-    prepareFolder(list, folder, request, revision, repo.subPath, true);
-    logger().info(fmt::format("Found {} files to download", list.size()));
-
-    const auto places = placesOf(list, folder, repo.subPath);
-    ModelCache::PendingModels pending(folder, places, required);
+/// A variant's files, one after the other.
+void fetchInTurn(const Request& request, const Published& published, const std::vector<Path>& places,
+                 ModelCache::PendingModels& pending) {
+    const auto& list = published.files;
     const ProgressReporter reporter{request.progressHandler, 0.5};
     const std::int64_t total = totalBytes(list);
     const int count = int(list.size());
@@ -173,7 +181,8 @@ void downloadVariant(const Request& request, const ModelHub::Names& additionalMo
         const bool isMissing = !files::exists(place);
         if (isMissing) {
             platform::checkCancellation();
-            fetch(file, place, request, revision, reporter.liveBytesCallback(completed, total, i, count));
+            fetch(file, place, request, published.version,
+                  reporter.liveBytesCallback(completed, total, i, count));
             pending.arrived(place);
         }
         completed += std::clamp<std::int64_t>(file.size, 0, total - completed);
@@ -182,26 +191,12 @@ void downloadVariant(const Request& request, const ModelHub::Names& additionalMo
             logger().info(fmt::format("Downloaded {}/{} files", i + 1, count));
         reporter.reportDownload(i + 1, count, completed, total);
     }
-    ModelCache::verifyModelsPresent(folder, required);
-    logger().info("Downloaded all required models for " + repo.folderName);
 }
 
-void downloadSubdirectory(const Request& request) {
-    const RepoInfo& repo = repoInfo(request.repo);
-    const std::string& subdirectory = *request.subdirectory;
-    const std::string revision = RepositoryDownload::expectedRevision(request.repo);
-    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
-
-    report(request, 0, downloadPhase::Listing{});
-    const auto list =
-        HFTreeLister::listTree(repo.remotePath, revision, subdirectory, [&](const std::string& path, bool) {
-            return !request.shouldSkip || !request.shouldSkip(path);
-        });
-    prepareFolder(list, folder, request, revision, std::nullopt, false);
-    logger().info(fmt::format("Found {} files in {}", list.size(), subdirectory));
-
-    const auto places = placesOf(list, folder, std::nullopt);
-    ModelCache::PendingModels pending(folder, places, {subdirectory});
+/// A subdirectory's files, several at a time.
+void fetchTogether(const Request& request, const Published& published, const std::vector<Path>& places,
+                   ModelCache::PendingModels& pending) {
+    const auto& list = published.files;
     const int count = int(list.size());
     report(request, count > 0 ? 0 : 1, downloadPhase::Downloading{0, count});
     ConcurrentProgress progress({request.progressHandler, 1}, totalBytes(list), count);
@@ -212,20 +207,44 @@ void downloadSubdirectory(const Request& request) {
             const RemoteFile& file = list[i];
             const bool isNew = !files::exists(places[i]);
             if (isNew) {
-                fetch(file, places[i], request, revision,
+                fetch(file, places[i], request, published.version,
                       file.size > 0 ? progress.liveBytesCallback(int(i)) : BytesHandler());
                 pending.arrived(places[i]);
             }
             const int completed = progress.fileCompleted(int(i), file.size);
             if (isNew && (completed % 5 == 0 || completed == count))
-                logger().info(fmt::format("Downloaded {}/{} {} files", completed, count, subdirectory));
+                logger().info(
+                    fmt::format("Downloaded {}/{} {} files", completed, count, *request.subdirectory));
         }
     };
     platform::TaskGroup<> transfers;
     for (int i = 0; i < std::min(count, std::max(1, request.config.maxConcurrentFiles)); ++i)
         transfers.add(fetchTheNext);
     transfers.results();
-    logger().info(fmt::format("Downloaded {} from {}", subdirectory, repo.folderName));
+}
+
+/// Fetches what the prepared folder lacks, and tells those who wait for the lock how far it is.
+void complete(Request request, const Names& names, const Published& published, const Lock& lock) {
+    request.progressHandler = [&lock, handler = request.progressHandler](const DownloadProgress& progress) {
+        lock.report(progress.fractionCompleted);
+        if (handler) handler(progress);
+    };
+    logger().info(request.subdirectory
+                      ? fmt::format("Found {} files in {}", published.files.size(), *request.subdirectory)
+                      : fmt::format("Found {} files to download", published.files.size()));
+    std::vector<Path> places;
+    for (const RemoteFile& file : published.files)
+        places.push_back(ModelCache::placeOf(file, lock.folder(), localSubPath(request)));
+    ModelCache::PendingModels pending(lock.folder(), places,
+                                      request.subdirectory ? Names{*request.subdirectory} : names);
+    (request.subdirectory ? fetchTogether : fetchInTurn)(request, published, places, pending);
+    ModelCache::verifyModelsPresent(lock.folder(), names);
+}
+
+Names allNames(const Request& request, const Names& names) {
+    Names all = names;
+    if (!request.subdirectory) all.merge(ModelNames::getRequiredModelNames(request.repo, request.variant));
+    return all;
 }
 
 } // namespace
@@ -234,12 +253,84 @@ std::string RepositoryDownload::expectedRevision(Repo repo) {
     return ModelRegistry::mapRevision(repoInfo(repo).remotePath, repoInfo(repo).revision);
 }
 
-platform::FileLock RepositoryDownload::lock(const Path& folder) {
-    // Beside the folder, which may be removed as a whole.
-    const Path named = folder.has_filename() ? folder : folder.parent_path();
-    files::createFolder(named.parent_path());
-    return platform::FileLock(named.parent_path() / ("." + named.filename().string() + ".lock"),
-                              platform::checkCancellation);
+void RepositoryDownload::requireNetwork(const Request& request) {
+    if (!HFClient::offlineMode()) return;
+    const std::string subdirectory = request.subdirectory ? "/" + *request.subdirectory : "";
+    throw DownloadError::networkDisabled("download(" + repoInfo(request.repo).folderName + subdirectory +
+                                         ")");
+}
+
+void RepositoryDownload::download(const Request& request, const Names& extraNames, const Lock& lock) {
+    requireNetwork(request);
+    const std::string& name = repoInfo(request.repo).folderName;
+    const Path& folder = lock.folder();
+    const Names names = allNames(request, extraNames);
+    if (!request.subdirectory) logger().info("Downloading " + name + " from HuggingFace...");
+    report(request, 0, downloadPhase::Listing{});
+
+    const std::string revision = expectedRevision(request.repo);
+    const auto noted = revision == mainBranch ? ModelCache::commit(folder) : std::nullopt;
+    Published source{revision};
+    bool isOfAnother = false;
+    if (noted && !request.forceDownload) {
+        source.version = *noted;
+        try {
+            source.files = listFiles(request, names, *noted);
+        } catch (const DownloadError& error) {
+            if (RetryPolicy::isRetryable(error)) throw;
+            source.version = currentVersion(request.repo);
+            if (source.version == *noted || source.version == revision) throw;
+            isOfAnother = true; // the hub has lost that commit
+        }
+    } else if (request.forceDownload || ModelCache::contents(folder).isEmpty()) {
+        source.version = currentVersion(request.repo);
+        isOfAnother = noted && source.version != *noted;
+    }
+    if (source.files.empty()) source.files = listFiles(request, names, source.version);
+    for (const RemoteFile& file : source.files) // refuses a bad name before anything changes
+        ModelCache::placeOf(file, folder, localSubPath(request));
+
+    if (request.forceDownload) ModelCache::discard(folder / request.subdirectory.value_or(""));
+    if (isOfAnother) keepPublished(folder, request, source);
+    if (const auto legacy = ModelCache::legacyCacheContents(folder, revision))
+        ModelCache::adoptLegacyCache(folder, revision,
+                                     withAllKnown(source.files, *legacy, request, source.version),
+                                     localSubPath(request));
+    ModelCache::prepareForDownload(folder, revision);
+    if (revision == mainBranch && source.version != revision) ModelCache::noteCommit(folder, source.version);
+
+    complete(request, names, source, lock);
+    logger().info(request.subdirectory ? fmt::format("Downloaded {} from {}", *request.subdirectory, name)
+                                       : "Downloaded all required models for " + name);
+}
+
+Published RepositoryDownload::published(const Request& request, const Names& names) {
+    const std::string version = currentVersion(request.repo);
+    return {version, listFiles(request, allNames(request, names), version)};
+}
+
+std::string Published::stamp() const {
+    platform::Digest digest(platform::Digest::Kind::sha256);
+    for (const RemoteFile& file : files)
+        digest.update(
+            fmt::format("{}\n{} {}\n", file.path, file.size, file.contentID ? file.contentID->digest : ""));
+    return digest.finishHex();
+}
+
+bool RepositoryDownload::renew(const Request& request, const Names& names, const Published& published,
+                               const Lock& lock) {
+    const bool hasRemoved = keepPublished(lock.folder(), request, published);
+    const auto isMissing = [&](const RemoteFile& file) {
+        return !files::exists(ModelCache::placeOf(file, lock.folder(), localSubPath(request)));
+    };
+    if (!hasRemoved && std::none_of(published.files.begin(), published.files.end(), isMissing)) return false;
+    logger().info("Deleting cache and re-downloading…");
+    const std::string revision = expectedRevision(request.repo);
+    ModelCache::prepareForDownload(lock.folder(), revision);
+    if (revision == mainBranch && published.version != revision)
+        ModelCache::noteCommit(lock.folder(), published.version);
+    complete(request, allNames(request, names), published, lock);
+    return true;
 }
 
 HFTreeLister::IncludeRule RepositoryDownload::repoIncludeRule(const std::optional<std::string>& subPath,
@@ -274,18 +365,6 @@ HFTreeLister::IncludeRule RepositoryDownload::repoIncludeRule(const std::optiona
         return !isInBundle(path) &&
                (path.ends_with(".json") || path.ends_with(".model") || path.ends_with(".bin"));
     };
-}
-
-void RepositoryDownload::requireNetwork(const Request& request) {
-    if (!HFClient::offlineMode()) return;
-    const std::string subdirectory = request.subdirectory ? "/" + *request.subdirectory : "";
-    throw DownloadError::networkDisabled("download(" + repoInfo(request.repo).folderName + subdirectory +
-                                         ")");
-}
-
-void RepositoryDownload::download(const Request& request, const ModelHub::Names& additionalModelNames) {
-    requireNetwork(request);
-    request.subdirectory ? downloadSubdirectory(request) : downloadVariant(request, additionalModelNames);
 }
 
 } // namespace vantor

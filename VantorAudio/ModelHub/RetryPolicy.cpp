@@ -50,8 +50,6 @@ bool isRetryable(const std::exception& error) {
 
 bool isCancellation(const std::exception& error) {
     if (dynamic_cast<const platform::CancellationError*>(&error)) return true;
-    const auto* http = dynamic_cast<const HttpError*>(&error);
-    if (http && http->kind == HttpError::Case::cancelled) return true;
     try {
         std::rethrow_if_nested(error);
     } catch (const std::exception& underlying) {

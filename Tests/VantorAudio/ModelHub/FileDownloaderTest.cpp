@@ -53,10 +53,7 @@ TEST_F(FileDownloader, GoesOnWhereItStopped) {
     server.hub.inTurn("/model.bin",
                       {{.headers = tag, .body = bytes, .cutAfter = 500}, {.headers = tag, .body = bytes}});
     std::vector<std::int64_t> progress;
-    options.onProgress = [&](std::int64_t written, std::int64_t expected) {
-        progress.push_back(written);
-        EXPECT_EQ(expected, 1000);
-    };
+    options.onProgress = [&](std::int64_t written) { progress.push_back(written); };
     EXPECT_EQ(download(), bytes);
     ASSERT_EQ(requests.size(), 2u);
     EXPECT_EQ(requests[1].header("range"), "bytes=500-");

@@ -17,7 +17,6 @@ protected:
     test::ModelHub server;
     test::ScopedEnvironment address{"REGISTRY_URL", server.endpoint()};
     test::ScopedEnvironment token{"HF_TOKEN", "secret"};
-    test::ScopedEnvironment noProxy{"http_proxy", std::nullopt};
     platform::TemporaryFolder root;
 
     /// The transfers of contents so far.

@@ -27,7 +27,12 @@ bool everything(const std::string&, bool) { return true; }
 
 class Listing : public HubTest {
 protected:
-    std::vector<RemoteFile> list() { return HFTreeLister::listTree("owner/repo", "main", "", everything); }
+    /// Asks once: who asks again is tested apart.
+    std::vector<RemoteFile> list() {
+        return HFTreeLister::listTree("owner/repo", "main", "", everything, [](const std::string& url) {
+            return platform::HttpClient::shared().send(HFClient::request(url));
+        });
+    }
 
     DownloadError::Case failure() {
         try {
@@ -47,7 +52,7 @@ TEST_F(Listing, EntersAdmittedFoldersOnly) {
     });
     EXPECT_THAT(paths(files), ElementsAre("a.json", "b/c/d.bin"));
     EXPECT_EQ(files[1].size, 2);
-    EXPECT_EQ(files[1].contentID->kind, RemoteFile::ContentID::Kind::lfsSHA256);
+    EXPECT_EQ(files[1].contentID->kind, platform::ContentID::Kind::sha256);
     EXPECT_TRUE(server.hub.requests(std::string(api) + "/x").empty());
 }
 
@@ -76,6 +81,34 @@ TEST_F(Listing, RefusesNamesThatLeadOut) {
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
 }
 
+TEST_F(Listing, NeverEndsUpInAHubWithoutEnd) {
+    server.hub.otherwise([](const test::HttpServer::Request& request) {
+        const std::string below = request.path.substr(std::string(api).size());
+        return test::HttpServer::Answer{.body = R"([{"type":"directory","path":")" +
+                                                (below.empty() ? "" : below.substr(1) + "/") + R"(a"}])"};
+    });
+    EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
+    server.hub.otherwise([](const test::HttpServer::Request& request) {
+        return test::HttpServer::Answer{.headers = {{"Link", "<" + request.path + "x>; rel=next"}},
+                                        .body = "[]"};
+    });
+    EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
+}
+
+TEST_F(Listing, ABusyHubIsAskedAgain) {
+    server.hub.inTurn(api, {{.status = 429, .headers = {{"Retry-After", "0"}}}, {.body = fileEntry("a")}});
+    EXPECT_EQ(HFTreeLister::listTree("owner/repo", "main", "", everything).size(), 1u);
+}
+
+TEST_F(Listing, AWarningShowsNoPassword) {
+    const std::string page = "http://me:secret@127.0.0.1:" + std::to_string(server.hub.port()) + "/page";
+    server.hub.on(api, {.headers = {{"Link", "<" + page + ">; rel=next"}}, .body = "[]"});
+    server.hub.on("/page", {.headers = {{"Link", "<" + page + ">; rel=next"}}, .body = "[]"});
+    list();
+    EXPECT_TRUE(logged("Pagination cursor for repo root repeats http://***@127.0.0.1"));
+    EXPECT_FALSE(logged("secret"));
+}
+
 TEST_F(Listing, NamesWhatWentWrong) {
     server.hub.on(api, {.status = 429, .body = "[]"});
     EXPECT_EQ(failure(), DownloadError::Case::rateLimited);
@@ -87,7 +120,7 @@ TEST_F(Listing, NamesWhatWentWrong) {
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
     HFClient::setOfflineMode(true);
     const std::size_t before = server.hub.requests().size();
-    EXPECT_EQ(failure(), DownloadError::Case::networkDisabled);
+    EXPECT_THROW(HFTreeLister::fetch(server.hub.url(api)), DownloadError);
     HFClient::setOfflineMode(false);
     EXPECT_EQ(server.hub.requests().size(), before);
 }
@@ -123,18 +156,4 @@ TEST(ModelRegistry, TakesItsAddressFromTheEnvironment) {
     }
     const test::ScopedEnvironment none("REGISTRY_URL", std::nullopt);
     EXPECT_EQ(ModelRegistry::resolveModel("o/r", "f", "main"), "https://b/o/r/resolve/main/f");
-}
-
-TEST(ModelRegistry, BrokenProxyAddressesAreLoggedWithoutTheirPassword) {
-    std::string lines;
-    const platform::LogCapture capture([&](const auto& entry) { lines += entry.message + "\n"; });
-    const test::ScopedEnvironment https("https_proxy", "http://me:pass@word@proxy"),
-        http("http_proxy", "http://me:pass@proxy:3128");
-    EXPECT_EQ(ModelRegistry::configureProxySettings(),
-              (ModelRegistry::ProxySettings{std::nullopt, "http://proxy:3128"}));
-    EXPECT_EQ(lines, "Invalid HTTPS proxy URL: http://***@proxy\nConfigured HTTP proxy: proxy:3128\n");
-    const test::ScopedEnvironment bare("https_proxy", "me:pass@proxy:80");
-    lines.clear();
-    ModelRegistry::configureProxySettings();
-    EXPECT_EQ(lines.find("pass"), lines.npos);
 }

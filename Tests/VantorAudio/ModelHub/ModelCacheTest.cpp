@@ -33,11 +33,11 @@ protected:
     }
     static RemoteFile large(const std::string& path, const std::string& content) {
         return {path, std::int64_t(content.size()),
-                RemoteFile::ContentID{RemoteFile::ContentID::Kind::lfsSHA256,
-                                      platform::Digest::hex(platform::Digest::Kind::sha256, content)}};
+                platform::ContentID{platform::ContentID::Kind::sha256,
+                                    platform::Digest::hex(platform::Digest::Kind::sha256, content)}};
     }
     static RemoteFile small(const std::string& path, std::int64_t size, const std::string& digest) {
-        return {path, size, RemoteFile::ContentID{RemoteFile::ContentID::Kind::gitBlobSHA1, digest}};
+        return {path, size, platform::ContentID{platform::ContentID::Kind::gitBlob, digest}};
     }
 };
 
@@ -117,8 +117,10 @@ TEST_F(ModelCacheTest, AModelIsCompleteWhenItsLastFileArrived) {
     write("A.mlmodelc/weights/w.bin", "1");
     pending.arrived(places[1]);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
-    write("A.mlmodelc/x.partial", "1");
+    write("A.mlmodelc/x.partial", "1"); // of a file that the hub has no more
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), ElementsAre("A.mlmodelc"));
+    ModelCache::PendingModels(folder, places, wanted);
+    EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
 }
 
 TEST_F(ModelCacheTest, ChecksTheLayoutOfCompiledModels) {

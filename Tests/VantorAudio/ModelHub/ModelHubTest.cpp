@@ -103,8 +103,7 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     EXPECT_THROW(ModelHub::loadModelsOnce(request, small), platform::MLModelError);
     EXPECT_EQ(transfers(), 0u);
     EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
-    EXPECT_TRUE(logged("Deleting PldaRho.mlmodelc, FBank.mlmodelc and re-downloading…"));
-    EXPECT_EQ(transfers(), 8u); // both models' files
+    EXPECT_EQ(transfers(), 4u); // those of the damaged model
 
     // A hub with the same damage: the files are as long as they should be.
     auto damaged = diarizerFiles();
@@ -165,7 +164,7 @@ TEST_F(ModelHubTest, ACallersOwnLoadGetsOneSecondChance) {
         return from / "PldaRho.mlmodelc";
     });
     EXPECT_EQ(loaded, folder / "PldaRho.mlmodelc");
-    EXPECT_GT(transfers(), 0u);
+    EXPECT_EQ(transfers(), 0u) << "only the hub's own files stay";
 }
 
 TEST_F(ModelHubTest, ClearsItsFolders) {

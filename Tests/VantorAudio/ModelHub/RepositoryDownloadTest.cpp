@@ -87,8 +87,8 @@ TEST_F(RepositoryDownloadTest, FetchesWhatTheVariantNeedsAndNothingTwice) {
     server.add(eouRepository, eouFiles);
     ModelHub::download(request);
     EXPECT_THAT(names(folder),
-                ElementsAre("config.json", "decoder.mlmodelc/coremldata.bin", "decoder.mlmodelc/empty.txt",
-                            "joint_decision.mlmodelc/coremldata.bin",
+                ElementsAre(".vantoraudio-commit", "config.json", "decoder.mlmodelc/coremldata.bin",
+                            "decoder.mlmodelc/empty.txt", "joint_decision.mlmodelc/coremldata.bin",
                             "streaming_encoder.mlmodelc/coremldata.bin",
                             "streaming_encoder.mlmodelc/weights/weight.bin", "vocab.json"));
     EXPECT_EQ(files::read(folder / "vocab.json"), "a vocabulary for all");
@@ -103,8 +103,8 @@ TEST_F(RepositoryDownloadTest, FetchesWhatTheVariantNeedsAndNothingTwice) {
 
 TEST_F(RepositoryDownloadTest, AModelWhoseConnectionWasLostIsIncomplete) {
     server.add(eouRepository, eouFiles);
-    const std::string weights = std::string("/") + eouRepository +
-                                "/resolve/main/160ms/streaming_encoder.mlmodelc/weights/weight.bin";
+    const std::string weights = std::string("/") + eouRepository + "/resolve/" + std::string(40, 'a') +
+                                "/160ms/streaming_encoder.mlmodelc/weights/weight.bin";
     server.hub.on(weights, {.status = 404});
     EXPECT_THROW(ModelHub::download(request), DownloadError);
     EXPECT_TRUE(files::exists(folder / "streaming_encoder.mlmodelc/coremldata.bin"));
@@ -175,7 +175,8 @@ TEST_F(RepositoryDownloadTest, AFolderArrivesSeveralFilesAtATime) {
 
     // The first failure ends it; what is complete stays.
     files::remove(local / "latin");
-    server.hub.on("/VantorInference/nemotron-multilingual-coreml/resolve/main/latin/a.mlmodelc/w7",
+    server.hub.on("/VantorInference/nemotron-multilingual-coreml/resolve/" + std::string(40, 'a') +
+                      "/latin/a.mlmodelc/w7",
                   {.status = 404});
     EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
     for (const char* name : {"latin", "latin/a.mlmodelc"})

@@ -56,7 +56,7 @@ TEST(RetryPolicy, TellsPassingFailuresFromLastingOnes) {
     using Case = HttpError::Case;
     EXPECT_TRUE(RetryPolicy::isRetryable(HttpError(Case::timedOut)));
     EXPECT_TRUE(RetryPolicy::isRetryable(HttpError(Case::offline)));
-    EXPECT_FALSE(RetryPolicy::isRetryable(HttpError(Case::cancelled)));
+    EXPECT_FALSE(RetryPolicy::isRetryable(platform::CancellationError()));
     EXPECT_FALSE(RetryPolicy::isRetryable(HttpError(Case::certificate)));
     EXPECT_TRUE(RetryPolicy::isRetryable(DownloadError::downloadFailed("a", 503)));
     EXPECT_FALSE(RetryPolicy::isRetryable(DownloadError::downloadFailed("a", 404)));
@@ -68,7 +68,7 @@ TEST(RetryPolicy, TellsPassingFailuresFromLastingOnes) {
     EXPECT_FALSE(RetryPolicy::isCancellation(HttpError(Case::timedOut)));
     try {
         try {
-            throw HttpError(Case::cancelled);
+            throw platform::CancellationError();
         } catch (...) {
             std::throw_with_nested(std::runtime_error("load"));
         }
@@ -89,8 +89,8 @@ TEST(ConcurrentProgress, NeverFalls) {
     ConcurrentProgress progress({[&](const auto& p) { fractions.push_back(p.fractionCompleted); }, 0.5}, 100,
                                 2);
     const auto first = progress.liveBytesCallback(0);
-    first(50, 60);
-    first(0, 60); // starts over
+    first(50);
+    first(0); // starts over
     EXPECT_EQ(progress.fileCompleted(0, 60), 1);
     EXPECT_EQ(progress.fileCompleted(1, 40), 2);
     EXPECT_THAT(fractions, ElementsAre(0.25, 0.25, 0.3, 0.5));

@@ -125,7 +125,6 @@ std::string sentence(HttpError::Case kind) {
         return Text{"Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym "
                     "komputerze.",
                     "Could not connect to the server securely. Check the date and time on this computer."}();
-    case HttpError::Case::cancelled:
     case HttpError::Case::stopped:
         return cancelled();
     case HttpError::Case::badAddress:

@@ -38,8 +38,6 @@ std::string_view trimmed(std::string_view text) {
 std::string describe(Case kind, std::string_view detail) {
     const auto text = [kind] {
         switch (kind) {
-        case Case::cancelled:
-            return "The request was cancelled.";
         case Case::stopped:
             return "The request was stopped.";
         case Case::timedOut:

@@ -34,9 +34,8 @@ private:
 class HttpError : public Error {
 public:
     enum class Case {
-        cancelled, ///< the task was cancelled
-        stopped,   ///< a callback said stop
-        timedOut,  ///< silence for longer than asked
+        stopped,  ///< a callback said stop
+        timedOut, ///< silence for longer than asked
         hostNotFound,
         refused,        ///< nobody listens there
         connectionLost, ///< also a body shorter than announced

@@ -1,9 +1,17 @@
 #include "Platform/Models/Kernels/Kernels.h"
+#include "Platform/Models/MLModelError.h"
 
+#include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace platform::network {
 namespace {
+
+using Block = std::shared_ptr<const PlannedBlock>;
+
+/// What a loop that is never done would take forever for.
+constexpr int mostRounds = 1 << 20;
 
 Kernel known(std::vector<Tensor> results) {
     Kernel kernel;
@@ -11,24 +19,86 @@ Kernel known(std::vector<Tensor> results) {
     return kernel;
 }
 
-Kernel cond(Call& call) { return known(call.runBlock(call.boolean("pred") ? "_true_fn" : "_false_fn", {})); }
+void copy(const TensorType& type, const void* from, void* to) {
+    std::memcpy(to, from, static_cast<std::size_t>(type.count()) * 4);
+}
 
-Kernel whileLoop(Call& call) {
-    std::vector<Tensor> variables = call.values("loop_vars");
-    const auto goesOn = [&] {
-        const std::vector<Tensor> answer = call.runBlock("_cond", variables);
-        if (answer.size() != 1 || answer[0].type.kind != Kind::integer || answer[0].type.count() != 1)
-            call.refuse("its condition must be a single boolean");
-        return answer[0].integers()[0] != 0;
+Kernel cond(Call& call) {
+    // A branch that doesn't fit these shapes only matters when it is taken.
+    const auto branch = [&](const char* name) -> Block {
+        try {
+            return call.block(name, {});
+        } catch (const MLModelError&) {
+            return nullptr;
+        }
     };
-    constexpr int mostRounds = 1 << 17; // a damaged condition may never be met
-    for (int round = 0; goesOn(); ++round) {
+    const bool isKnown = call.isKnown("pred");
+    const Block yes = isKnown && !call.boolean("pred") ? nullptr : branch("_true_fn");
+    const Block no = isKnown && call.boolean("pred") ? nullptr : branch("_false_fn");
+    const Block either = yes ? yes : no;
+    if (!either || !either->results || (!isKnown && (!yes || !no || yes->results != no->results)))
+        return known(call.runBlock(call.boolean("pred") ? "_true_fn" : "_false_fn", {}));
+
+    const Operand choice = call.input("pred");
+    if (choice.type.kind != Kind::integer || choice.type.count() != 1)
+        call.refuse("its condition must be a single boolean");
+    Kernel kernel;
+    kernel.results = *either->results;
+    kernel.scratchBytes = std::max(yes ? yes->scratchBytes : 0, no ? no->scratchBytes : 0);
+    kernel.run = [=, types = kernel.results](const Run& run) {
+        const auto taken =
+            (*run.in<std::int32_t>(choice) != 0 ? yes : no)->runner(run, run.scratchMemory, {});
+        taken->run();
+        for (std::size_t i = 0; i < types.size(); ++i)
+            copy(types[i], taken->result(i).memory.get(), run.results[i]);
+    };
+    return kernel;
+}
+
+/// A loop whose variables change their shapes, or have some that only a run tells.
+Kernel growingLoop(Call& call) {
+    std::vector<Tensor> variables = call.values("loop_vars");
+    for (int round = 0; call.runBlock("_cond", variables)[0].integers()[0] != 0; ++round) {
         if (round == mostRounds) call.refuse("it doesn't end");
-        std::vector<Tensor> next = call.runBlock("_body", variables);
-        if (next.size() != variables.size()) call.refuse("its body gives other values than it takes");
-        variables = std::move(next);
+        variables = call.runBlock("_body", variables);
     }
     return known(std::move(variables));
+}
+
+/// The variables lie where the results go, and every round changes them there.
+Kernel whileLoop(Call& call) {
+    const std::vector<Operand> variables = call.inputs("loop_vars");
+    std::vector<TensorType> types;
+    for (const Operand& variable : variables) types.push_back(variable.type);
+    const Block condition = call.block("_cond", types), body = call.block("_body", types, true);
+    if (condition->results && (condition->results->size() != 1 || condition->results->front().count() != 1 ||
+                               condition->results->front().kind != Kind::integer))
+        call.refuse("its condition must be a single boolean");
+    if (body->results && body->results->size() != types.size())
+        call.refuse("its body gives other values than it takes");
+    if (!condition->results || body->results != types) return growingLoop(call);
+
+    Kernel kernel;
+    kernel.results = types;
+    const std::size_t ofCondition = (condition->scratchBytes + 63) / 64 * 64;
+    kernel.scratchBytes = ofCondition + body->scratchBytes;
+    kernel.run = [=, name = call.operation().name](const Run& run) {
+        std::vector<void*> places;
+        for (std::size_t i = 0; i < types.size(); ++i) {
+            places.push_back(run.results[i]);
+            copy(types[i], run.inputs[variables[i].slot], places[i]);
+        }
+        const auto check = condition->runner(run, run.scratchMemory, places);
+        const auto step = body->runner(run, run.scratch<std::byte>() + ofCondition, places);
+        for (int round = 0;; ++round) {
+            check->run();
+            if (check->result(0).integers()[0] == 0) return;
+            if (round == mostRounds)
+                throw MLModelError(MLModelError::Reason::damaged, "The loop \"" + name + "\" doesn't end.");
+            step->run();
+        }
+    };
+    return kernel;
 }
 
 } // namespace

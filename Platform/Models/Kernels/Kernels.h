@@ -95,6 +95,27 @@ struct Kernel {
     std::vector<Tensor> known; ///< one a result, computed while preparing; `results` is then filled from them
 };
 
+/// A block of `cond` or `while_loop`, planned like a function for parameters of certain types.
+class PlannedBlock {
+public:
+    virtual ~PlannedBlock() = default;
+
+    /// What it gives; nothing when only a run tells.
+    std::optional<std::vector<TensorType>> results;
+    std::size_t scratchBytes = 0;
+
+    /// Runs the block any number of times, each time on the same memory.
+    class Runner {
+    public:
+        virtual ~Runner() = default;
+        virtual void run() = 0;
+        virtual Tensor result(std::size_t index) const = 0; ///< until the next run
+    };
+    /// `run` is that of the operation, `parameters` are the elements that the block begins with.
+    virtual std::unique_ptr<Runner> runner(const Run& run, void* scratch,
+                                           const std::vector<void*>& parameters) const = 0;
+};
+
 /// One operation in the program, as a `Prepare` function sees it. Whatever is missing or of the wrong kind
 /// throws `MLModelError`; so should a `Prepare` for shapes that don't fit, with `refuse`.
 class Call {
@@ -133,7 +154,13 @@ public:
     derived(std::string_view argument, const std::string& form,
             const std::function<std::shared_ptr<const void>(const Tensor&)>& make) = 0;
 
-    /// The results of a block of `cond` or `while_loop` for the given parameters.
+    /// A block of the operation. What it reads from around joins the arguments that are read while running.
+    /// With `replacesParameters` each run leaves its results where its parameters were, if they are of the
+    /// same types.
+    virtual std::shared_ptr<const PlannedBlock> block(const std::string& argument,
+                                                      const std::vector<TensorType>& parameters,
+                                                      bool replacesParameters = false) = 0;
+    /// The results of a block for parameters that are known now.
     virtual std::vector<Tensor> runBlock(const std::string& argument,
                                          const std::vector<Tensor>& parameters) = 0;
 

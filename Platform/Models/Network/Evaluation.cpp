@@ -35,44 +35,6 @@ void unpack(const std::byte* data, int bits, bool isSigned, std::int32_t* to, st
     }
 }
 
-// The values of a block, with those outside it behind them.
-class BlockKnowledge : public Knowledge {
-public:
-    explicit BlockKnowledge(const Knowledge& outside)
-        : Knowledge(outside.derivedConstants), outside_(outside) {}
-
-    const Value& value(ValueIndex index) const override { return outside_.value(index); }
-    const TensorType* type(ValueIndex index) const override {
-        const auto found = known_.find(index);
-        return found == known_.end() ? outside_.type(index) : &found->second.type;
-    }
-    std::optional<Tensor> elements(ValueIndex index) const override {
-        const auto found = known_.find(index);
-        return found == known_.end() ? outside_.elements(index) : found->second;
-    }
-    void learn(ValueIndex index, Tensor tensor) { known_.insert_or_assign(index, std::move(tensor)); }
-
-private:
-    const Knowledge& outside_;
-    std::map<ValueIndex, Tensor> known_;
-};
-
-void collectReads(const Operation& operation, std::set<ValueIndex>& inside, std::set<ValueIndex>& reads) {
-    const auto read = [&](ValueIndex index) {
-        if (!inside.contains(index)) reads.insert(index);
-    };
-    for (const auto& argument : operation.arguments)
-        for (const ValueIndex index : argument.values) read(index);
-    for (const auto& [name, block] : operation.blocks) {
-        inside.insert(block.parameters.begin(), block.parameters.end());
-        for (const Operation& inner : block.operations) {
-            collectReads(inner, inside, reads);
-            inside.insert(inner.results.begin(), inner.results.end());
-        }
-        for (const ValueIndex index : block.results) read(index);
-    }
-}
-
 } // namespace
 
 Kind kindOf(ElementType type) {
@@ -274,28 +236,6 @@ std::shared_ptr<const Float16> KnownCall::halfPrecision(std::string_view name) c
     return {data, reinterpret_cast<const Float16*>(data.get())};
 }
 
-std::vector<Tensor> KnownCall::runBlock(const std::string& name, const std::vector<Tensor>& parameters) {
-    const auto block = operation_.blocks.find(name);
-    if (block == operation_.blocks.end()) refuse(fmt::format("\"{}\" is missing", name));
-    if (block->second.parameters.size() != parameters.size())
-        refuse(fmt::format("\"{}\" has other parameters", name));
-    BlockKnowledge knowledge(knowledge_);
-    for (std::size_t i = 0; i < parameters.size(); ++i)
-        knowledge.learn(block->second.parameters[i], parameters[i]);
-    for (const Operation& operation : block->second.operations) {
-        auto results = evaluate(operation, knowledge);
-        for (std::size_t i = 0; i < results.size(); ++i)
-            knowledge.learn(operation.results[i], std::move(results[i]));
-    }
-    std::vector<Tensor> results;
-    for (const ValueIndex index : block->second.results) {
-        auto elements = knowledge.elements(index);
-        if (!elements) throw NotYetKnown();
-        results.push_back(std::move(*elements));
-    }
-    return results;
-}
-
 Kernel prepare(Call& call) {
     const Operation& operation = call.operation();
     const auto found = kernels().find(operation.type);
@@ -352,8 +292,11 @@ std::vector<Tensor> evaluate(const Operation& operation, const Knowledge& knowle
 bool isRandom(const Operation& operation) { return operation.type.starts_with("random_"); }
 
 std::vector<ValueIndex> valuesReadBy(const Operation& operation) {
-    std::set<ValueIndex> inside, reads;
-    collectReads(operation, inside, reads);
+    std::set<ValueIndex> reads;
+    for (const auto& argument : operation.arguments)
+        reads.insert(argument.values.begin(), argument.values.end());
+    for (const auto& [name, block] : operation.blocks)
+        reads.insert(block.outside.begin(), block.outside.end());
     return {reads.begin(), reads.end()};
 }
 

@@ -70,6 +70,9 @@ public:
     std::string text(std::string_view argument) override;
     const Constant& stored(std::string_view argument) override;
     std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const override;
+    std::shared_ptr<const PlannedBlock> block(const std::string& argument,
+                                              const std::vector<TensorType>& parameters,
+                                              bool replacesParameters) override;
     std::vector<Tensor> runBlock(const std::string& argument, const std::vector<Tensor>& parameters) override;
 
     /// The values that `Operand::slot` counts.
@@ -84,6 +87,8 @@ private:
     const Operation& operation_;
     const Knowledge& knowledge_;
     std::vector<ValueIndex> operands_;
+    /// The blocks that `runBlock` ran last, by argument, with the types that they are planned for.
+    std::map<std::string, std::pair<std::vector<TensorType>, std::shared_ptr<const PlannedBlock>>> lastRun_;
 };
 
 /// Prepares an operation; throws `unsupported` for one that the table lacks.

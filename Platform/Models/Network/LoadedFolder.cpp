@@ -31,13 +31,17 @@ Identity identify(const std::filesystem::path& location) {
     return files;
 }
 
-void refuseUnknown(const Block& block) {
+void refuseUnknown(const Block& block, bool isInner = false) {
     for (const Operation& operation : block.operations) {
+        if (isStateOperation(operation) && isInner)
+            throw MLModelError(Reason::unsupported,
+                               "The model uses a state within a condition or a loop (\"" + operation.name +
+                                   "\"), which this runtime doesn't support.");
         if (!isStateOperation(operation) && !kernels().contains(operation.type))
             throw MLModelError(Reason::unsupported,
                                "The model uses an operation that this runtime lacks: \"" + operation.type +
                                    "\" (\"" + operation.name + "\").");
-        for (const auto& [name, inner] : operation.blocks) refuseUnknown(inner);
+        for (const auto& [name, inner] : operation.blocks) refuseUnknown(inner.body, true);
     }
 }
 
@@ -71,6 +75,16 @@ LoadedFolder::LoadedFolder(const std::filesystem::path& path) : program_(readPro
     for (Function& function : program_.functions) functions_[function.name].function = &function;
 }
 
+void LoadedFolder::simplify(Function& function) {
+    foldConstants(function, constants_, unpacked_);
+    fuseOperations(function);
+    for (Operation& operation : function.body.operations)
+        for (auto& [name, block] : operation.blocks) {
+            takeConstants(block, function);
+            simplify(block);
+        }
+}
+
 const Function& LoadedFolder::function(const std::string& name) {
     const auto found = functions_.find(name);
     if (found == functions_.end())
@@ -80,8 +94,7 @@ const Function& LoadedFolder::function(const std::string& name) {
         // On a copy: what fails halfway leaves nothing half done for the next attempt.
         Function ready = *found->second.function;
         refuseUnknown(ready.body);
-        foldConstants(ready, constants_, unpacked_);
-        fuseOperations(ready);
+        simplify(ready);
         keepConstants(ready);
         *found->second.function = std::move(ready);
         found->second.isReady = true;

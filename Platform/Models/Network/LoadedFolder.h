@@ -25,6 +25,8 @@ public:
     const Function& function(const std::string& name);
 
 private:
+    void simplify(Function& function);
+
     struct Entry {
         Function* function = nullptr;
         bool isReady = false;

@@ -40,10 +40,16 @@ private:
 };
 
 std::unique_ptr<Plan::Workspace> Plan::makeWorkspace() const {
+    const Tensor arena({Kind::integer, {static_cast<std::int64_t>(arenaBytes_ / 4)}});
+    auto workspace = makeWorkspace(arena.memory.get());
+    workspace->arena_ = arena.memory;
+    return workspace;
+}
+
+std::unique_ptr<Plan::Workspace> Plan::makeWorkspace(void* arena) const {
     auto workspace = std::make_unique<Workspace>();
-    workspace->arena_ = Tensor({Kind::integer, {static_cast<std::int64_t>(arenaBytes_ / 4)}}).memory;
     workspace->regions_.assign(firstStateRegion + stateCount_, 0);
-    workspace->regions_[arenaRegion] = reinterpret_cast<std::uintptr_t>(workspace->arena_.get());
+    workspace->regions_[arenaRegion] = reinterpret_cast<std::uintptr_t>(arena);
     workspace->late_.resize(values_.size());
     workspace->operandPointers_.resize(mostOperands_);
     workspace->resultPointers_.resize(mostResults_);
@@ -68,12 +74,23 @@ Tensor Plan::makeReusable() const {
 void Plan::run(Workspace& workspace, const std::vector<void*>& states, const Tensor& reusable,
                bool isFilled) const {
     workspace.regions_[reusableRegion] = reinterpret_cast<std::uintptr_t>(reusable.memory.get());
+    const SingleThreaded oneDnn;
+    runSteps(workspace, states, isFilled ? reusableSteps_ : 0);
+    for (std::size_t i = 0; i < workspace.outputs_.size(); ++i)
+        workspace.outputs_[i] = tensorOf(workspace, function_.body.results[i]);
+}
+
+void Plan::runBlock(Workspace& workspace, const std::vector<void*>& parameters) const {
+    runSteps(workspace, parameters, 0);
+    if (!stateUpdates_.empty()) updateStates(workspace);
+}
+
+void Plan::runSteps(Workspace& workspace, const std::vector<void*>& states, std::size_t first) const {
     for (std::size_t i = 0; i < stateCount_; ++i)
         workspace.regions_[firstStateRegion + i] = reinterpret_cast<std::uintptr_t>(states.at(i));
-    const SingleThreaded oneDnn;
     const void** operands = workspace.operandPointers_.data();
     void** results = workspace.resultPointers_.data();
-    for (std::size_t number = isFilled ? reusableSteps_ : 0; number < steps_.size(); ++number) {
+    for (std::size_t number = first; number < steps_.size(); ++number) {
         const Step& step = steps_[number];
         if (step.late) {
             runLate(step, workspace);
@@ -85,8 +102,15 @@ void Plan::run(Workspace& workspace, const std::vector<void*>& states, const Ten
             results[i] = addressOf(workspace, step.results[i]);
         step.kernel.run({operands, results, addressOf(workspace, step.scratch)});
     }
-    for (std::size_t i = 0; i < workspace.outputs_.size(); ++i)
-        workspace.outputs_[i] = tensorOf(workspace, function_.body.results[i]);
+}
+
+std::optional<std::vector<TensorType>> Plan::resultTypes() const {
+    std::vector<TensorType> types;
+    for (const ValueIndex result : function_.body.results) {
+        if (!values_[result].isPlanned) return std::nullopt;
+        types.push_back(values_[result].type);
+    }
+    return types;
 }
 
 void Plan::updateStates(Workspace& workspace) const {

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace platform::network {
@@ -27,6 +28,19 @@ public:
     static Plan make(const Function& function, const std::vector<TensorType>& inputs,
                      DerivedConstants& constants);
 
+    /// What the parameters of an operation's block are. Their elements lie outside the plan.
+    struct BlockParameters {
+        std::vector<TensorType> types;
+        std::vector<std::optional<Tensor>> elements; ///< for each, if they never change
+        std::size_t replaced = 0;                    ///< the first so many become the results in every run
+    };
+    /// The same for a block: its parameters are given to runs like states.
+    static Plan makeForBlock(const Function& block, const BlockParameters& parameters,
+                             DerivedConstants& constants);
+    /// The types of the results; nothing when only a run tells one.
+    std::optional<std::vector<TensorType>> resultTypes() const;
+    std::size_t arenaBytes() const { return arenaBytes_; }
+
     class Workspace {
     public:
         /// Where the elements of an input go before a run.
@@ -45,6 +59,8 @@ public:
         std::vector<Tensor> outputs_;
     };
     std::unique_ptr<Workspace> makeWorkspace() const;
+    /// In memory of the caller's that outlives it, `arenaBytes` long.
+    std::unique_ptr<Workspace> makeWorkspace(void* arena) const;
 
     /// The inputs that the reusable results depend on; none if there is nothing to reuse.
     const std::vector<std::size_t>& reusedInputs() const { return reusedInputs_; }
@@ -57,14 +73,19 @@ public:
     /// `isFilled`, and otherwise after the run.
     void run(Workspace& workspace, const std::vector<void*>& states, const Tensor& reusable,
              bool isFilled) const;
+    /// Runs a block from its parameters. What is replaced is replaced by then.
+    void runBlock(Workspace& workspace, const std::vector<void*>& parameters) const;
+    Tensor blockResult(const Workspace& workspace, std::size_t index) const {
+        return tensorOf(workspace, function_.body.results[index]);
+    }
     /// Completes a run, once its outputs have been read: gives the states their new elements.
     void updateStates(Workspace& workspace) const;
 
 private:
     class Builder;
     class RunKnowledge;
-    Plan(const Function& function, const std::vector<TensorType>& inputs, DerivedConstants& constants,
-         const ReusableWork& reusable);
+    Plan(const Function& function, DerivedConstants& constants)
+        : function_(function), constants_(constants) {}
 
     /// Where elements lie: so many bytes into a region of the workspace.
     struct Place {
@@ -98,6 +119,7 @@ private:
                                        static_cast<std::uintptr_t>(place.offset));
     }
     Tensor tensorOf(const Workspace& workspace, ValueIndex value) const;
+    void runSteps(Workspace& workspace, const std::vector<void*>& states, std::size_t first) const;
     void runLate(const Step& step, Workspace& workspace) const;
 
     const Function& function_;

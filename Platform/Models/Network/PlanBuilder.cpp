@@ -36,24 +36,42 @@ public:
     /// The reusable part holds an operation that must be prepared in every run.
     struct NothingToReuse {};
 
-    Builder(Plan& plan, const std::vector<TensorType>& inputs, const ReusableWork& reusable)
+    explicit Builder(Plan& plan)
         : Knowledge(plan.constants_),
           plan_(plan),
           function_(plan.function_),
-          known_(function_.values.size()) {
+          known_(function_.values.size()) {}
+
+    void buildFunction(const std::vector<TensorType>& inputs, const ReusableWork& reusable) {
         order(reusable);
         findLifetimes();
         placeParameters(inputs);
-        for (std::size_t i = 0; i < order_.size(); ++i) {
-            if (isNeeded_[i]) add(*order_[i], i + 1);
-            if (i + 1 == lastReusable_) plan_.reusableSteps_ = plan_.steps_.size();
-        }
-        for (const ValueIndex output : function_.body.results) makeReadable(output);
-        for (const StateUpdate& update : plan_.stateUpdates_) makeReadable(update.value);
+        addAll();
         layOut();
         plan_.reusedInputs_ = reusable.inputs;
         for (const ValueIndex input : plan_.inputs_)
             plan_.isReadBesides_.push_back(buffers_[known_[input].buffer].lastStep > lastReusable_);
+    }
+
+    void buildBlock(const BlockParameters& given) {
+        order({});
+        findLifetimes();
+        const auto& parameters = function_.body.parameters;
+        for (std::size_t i = 0; i < parameters.size(); ++i) {
+            if (given.elements[i]) {
+                learn(parameters[i], *given.elements[i]);
+                ++plan_.stateCount_;
+                continue;
+            }
+            placeOutside(parameters[i], given.types[i]);
+            buffers_.back().isWritable = i < given.replaced;
+        }
+        addAll();
+        const auto& results = function_.body.results;
+        for (std::size_t i = 0; i < std::min(given.replaced, results.size()); ++i)
+            if (type(results[i]) && *type(results[i]) == given.types[i])
+                plan_.stateUpdates_.push_back({i, results[i]});
+        layOut();
     }
 
     const Value& value(ValueIndex index) const override { return function_.values[index]; }
@@ -91,6 +109,15 @@ private:
         std::size_t buffer = noBuffer;
         std::int64_t offset = 0; ///< in bytes, into the buffer
     };
+
+    void addAll() {
+        for (std::size_t i = 0; i < order_.size(); ++i) {
+            if (isNeeded_[i]) add(*order_[i], i + 1);
+            if (i + 1 == lastReusable_) plan_.reusableSteps_ = plan_.steps_.size();
+        }
+        for (const ValueIndex output : function_.body.results) makeReadable(output);
+        for (const StateUpdate& update : plan_.stateUpdates_) makeReadable(update.value);
+    }
 
     void order(const ReusableWork& reusable) {
         const auto& operations = function_.body.operations;
@@ -131,21 +158,19 @@ private:
     void placeParameters(const std::vector<TensorType>& inputs) {
         for (const ValueIndex parameter : function_.body.parameters) {
             const ValueType& declared = function_.values[parameter].type;
-            Known& known = known_[parameter];
             if (declared.isState) {
-                known.type = TensorType{kindOf(declared.element), declared.shape};
-                known.buffer = buffers_.size();
-                Buffer buffer;
-                buffer.bytes = bytesOf(*known.type);
-                buffer.start = {firstStateRegion + plan_.stateCount_++, 0};
-                buffer.lastStep = lastRead_[parameter];
-                buffers_.push_back(buffer);
+                placeOutside(parameter, {kindOf(declared.element), declared.shape});
             } else {
-                known.type = inputs.at(plan_.inputs_.size());
                 plan_.inputs_.push_back(parameter);
-                newBuffer(parameter, *known.type, 0);
+                newBuffer(parameter, inputs.at(plan_.inputs_.size() - 1), 0);
             }
         }
+    }
+
+    // A place in memory that every run names anew.
+    void placeOutside(ValueIndex parameter, const TensorType& type) {
+        newBuffer(parameter, type, 0);
+        buffers_.back().start = {firstStateRegion + plan_.stateCount_++, 0};
     }
 
     void newBuffer(ValueIndex value, const TensorType& type, std::size_t step) {
@@ -376,6 +401,12 @@ private:
         for (std::size_t i = 0; i < known_.size(); ++i)
             if (known_[i].buffer != noBuffer)
                 plan_.values_[i] = {true, *known_[i].type, placeOf({known_[i].buffer, known_[i].offset})};
+        // What already lies in its state needs no update.
+        std::erase_if(plan_.stateUpdates_, [&](const StateUpdate& update) {
+            const PlannedValue& value = plan_.values_[update.value];
+            return value.isPlanned && value.place.region == firstStateRegion + update.state &&
+                   value.place.offset == 0;
+        });
     }
 
     struct DraftPlace {
@@ -401,17 +432,23 @@ private:
 
 Plan Plan::make(const Function& function, const std::vector<TensorType>& inputs,
                 DerivedConstants& constants) {
+    const auto make = [&](const ReusableWork& reusable) {
+        Plan plan(function, constants);
+        Builder(plan).buildFunction(inputs, reusable);
+        return plan;
+    };
     try {
-        return Plan(function, inputs, constants, findReusableWork(function));
+        return make(findReusableWork(function));
     } catch (const Builder::NothingToReuse&) {
-        return Plan(function, inputs, constants, {});
+        return make({});
     }
 }
 
-Plan::Plan(const Function& function, const std::vector<TensorType>& inputs, DerivedConstants& constants,
-           const ReusableWork& reusable)
-    : function_(function), constants_(constants) {
-    const Builder builder(*this, inputs, reusable);
+Plan Plan::makeForBlock(const Function& block, const BlockParameters& parameters,
+                        DerivedConstants& constants) {
+    Plan plan(block, constants);
+    Builder(plan).buildBlock(parameters);
+    return plan;
 }
 
 } // namespace platform::network

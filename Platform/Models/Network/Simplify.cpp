@@ -123,14 +123,36 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
     });
 }
 
+void takeConstants(Function& block, const Function& around) {
+    auto& parameters = block.body.parameters;
+    const std::size_t own = parameters.size() - block.outside.size();
+    std::vector<ValueIndex> remaining(parameters.begin(),
+                                      parameters.begin() + static_cast<std::ptrdiff_t>(own));
+    std::vector<ValueIndex> outside;
+    for (std::size_t i = 0; i < block.outside.size(); ++i) {
+        const auto& constant = around.values[block.outside[i]].constant;
+        if (constant) {
+            block.values[parameters[own + i]].constant = constant;
+            continue;
+        }
+        remaining.push_back(parameters[own + i]);
+        outside.push_back(block.outside[i]);
+    }
+    parameters = std::move(remaining);
+    block.outside = std::move(outside);
+}
+
 void keepConstants(const Function& function) {
     std::vector<bool> isRead(function.values.size(), false);
     for (const ValueIndex result : function.body.results) isRead[result] = true;
     const auto& operations = function.body.operations;
     for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
-        if (isStateOperation(*operation) || std::any_of(operation->results.begin(), operation->results.end(),
-                                                        [&](ValueIndex result) { return isRead[result]; }))
-            for (const ValueIndex read : valuesReadBy(*operation)) isRead[read] = true;
+        if (!isStateOperation(*operation) &&
+            std::none_of(operation->results.begin(), operation->results.end(),
+                         [&](ValueIndex result) { return isRead[result]; }))
+            continue;
+        for (const ValueIndex read : valuesReadBy(*operation)) isRead[read] = true;
+        for (const auto& [name, block] : operation->blocks) keepConstants(block);
     }
     for (std::size_t i = 0; i < isRead.size(); ++i)
         if (const auto& constant = function.values[i].constant; isRead[i] && constant && constant->data)

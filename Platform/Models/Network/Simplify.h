@@ -15,6 +15,9 @@ using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 /// behind a `cast` stays as it is stored.
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
 
+/// Gives the block of an operation what has become constant around it.
+void takeConstants(Function& block, const Function& around);
+
 /// Reads every constant that the function still needs: from then on it doesn't depend on the weight files.
 void keepConstants(const Function& function);
 

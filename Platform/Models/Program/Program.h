@@ -108,6 +108,16 @@ struct Block {
     std::vector<ValueIndex> results;
 };
 
+struct Function {
+    std::string name;
+    std::vector<Value> values;
+    Block body; ///< its parameters are the inputs and states in order, its results the outputs
+    /// For inputs whose shape may vary: the default shape with the ranges or the enumerated shapes.
+    std::map<std::string, MLMultiArrayConstraint> flexibleInputs;
+    /// Of the block of an operation: the values around the operation that the last parameters stand for.
+    std::vector<ValueIndex> outside;
+};
+
 struct Operation {
     struct Argument {
         std::string name;
@@ -119,15 +129,7 @@ struct Operation {
     int edition = 0; ///< of the operations' rules: 17 in a function "main<ios17>"
     std::vector<Argument> arguments;
     std::vector<ValueIndex> results;
-    std::map<std::string, Block> blocks; ///< those of `cond` and `while_loop`, by argument name
-};
-
-struct Function {
-    std::string name;
-    std::vector<Value> values;
-    Block body; ///< its parameters are the inputs and states in order, its results the outputs
-    /// For inputs whose shape may vary: the default shape with the ranges or the enumerated shapes.
-    std::map<std::string, MLMultiArrayConstraint> flexibleInputs;
+    std::map<std::string, Function> blocks; ///< those of `cond` and `while_loop`, by argument name
 };
 
 struct Program {

@@ -358,11 +358,34 @@ private:
 
     // Values by name.
 
+    /// A function being read, or a block of an operation in one: that is a function, too.
+    struct Scope {
+        Function* function = nullptr;
+        Scope* around = nullptr;
+        std::unordered_map<std::string_view, ValueIndex> names;
+
+        const ValueIndex* find(std::string_view name) {
+            const auto found = names.find(name);
+            if (found != names.end()) return &found->second;
+            const ValueIndex* const outside = around ? around->find(name) : nullptr;
+            if (!outside) return nullptr;
+            // Constants are shared, every other value is handed in as one more parameter.
+            function->values.push_back(around->function->values[*outside]);
+            const ValueIndex index = function->values.size() - 1;
+            if (!function->values[index].constant) {
+                function->body.parameters.push_back(index);
+                function->outside.push_back(*outside);
+            }
+            return &names.emplace(name, index).first->second;
+        }
+    };
+
     ValueIndex define(std::string_view name, ValueType type) {
-        function_->values.push_back({std::string(name), std::move(type), nullptr});
-        const ValueIndex index = function_->values.size() - 1;
-        if (!names_.emplace(name, index).second) fail("\"" + std::string(name) + "\" is defined twice");
-        defined_.push_back(name);
+        auto& values = scope_->function->values;
+        values.push_back({std::string(name), std::move(type), nullptr});
+        const ValueIndex index = values.size() - 1;
+        if (!scope_->names.emplace(name, index).second)
+            fail("\"" + std::string(name) + "\" is defined twice");
         return index;
     }
 
@@ -370,14 +393,14 @@ private:
         Value value;
         value.type = {constant.element, constant.shape, false};
         value.constant = std::make_shared<const Constant>(std::move(constant));
-        function_->values.push_back(std::move(value));
-        return function_->values.size() - 1;
+        scope_->function->values.push_back(std::move(value));
+        return scope_->function->values.size() - 1;
     }
 
     ValueIndex named(std::string_view name) const {
-        const auto found = names_.find(name);
-        if (found == names_.end()) fail("\"" + std::string(name) + "\" is not defined");
-        return found->second;
+        const ValueIndex* const found = scope_->find(name);
+        if (!found) fail("\"" + std::string(name) + "\" is not defined");
+        return *found;
     }
 
     // Operations.
@@ -404,7 +427,7 @@ private:
             at_ = start;
             return define(constant());
         }
-        if ((name == "true" || name == "false") && !names_.contains(name)) {
+        if ((name == "true" || name == "false") && !scope_->find(name)) {
             Elements elements(ElementType::boolean);
             elements.add(std::uint64_t{name == "true"});
             return define(elements.finish({}));
@@ -509,7 +532,7 @@ private:
             if (!value || results.size() != 1) fail("a constant needs one value");
             auto kept = std::make_shared<const Constant>(*std::move(value));
             const ValueIndex index = define(results.front().name, {kept->element, kept->shape, false});
-            function_->values[index].constant = std::move(kept);
+            scope_->function->values[index].constant = std::move(kept);
             return;
         }
         for (Result& result : results)
@@ -543,15 +566,13 @@ private:
     }
 
     /// The block of an operation, with parameters in front if it takes any. Its names end with it.
-    Block innerBlock(int depth) {
-        const std::size_t outer = defined_.size();
-        Block block;
-        if (next() == '(') block.parameters = parameters();
-        statements(block, depth);
-        while (defined_.size() > outer) {
-            names_.erase(defined_.back());
-            defined_.pop_back();
-        }
+    Function innerBlock(int depth) {
+        Function block;
+        Scope scope{&block, scope_, {}};
+        scope_ = &scope;
+        if (next() == '(') block.body.parameters = parameters();
+        statements(block.body, depth);
+        scope_ = scope.around;
         return block;
     }
 
@@ -567,9 +588,8 @@ private:
 
     Function function() {
         Function result;
-        function_ = &result;
-        names_.clear();
-        defined_.clear();
+        Scope scope{&result, nullptr, {}};
+        scope_ = &scope;
         expectWord("func");
         result.name = word();
         edition_ = 0;
@@ -578,7 +598,7 @@ private:
             skipTo('>');
         }
         result.body.parameters = parameters();
-        if (accept('[')) flexibleShapes();
+        if (accept('[')) flexibleShapes(result);
         statements(result.body, 0);
         expect(';');
         return result;
@@ -586,7 +606,7 @@ private:
 
     /// The attributes behind a parameter list. Each kind of shape is a dictionary from an input to its
     /// numbers, bracketed in several ways; the order of names and numbers alone tells what they mean.
-    void flexibleShapes() {
+    void flexibleShapes(Function& function) {
         std::map<std::string, std::map<std::string, std::vector<std::int64_t>>> numbers;
         std::string kind, input;
         int depth = 1;
@@ -596,7 +616,7 @@ private:
                 const std::string text = quoted();
                 if (text == "DefaultShapes" || text == "RangeDims" || text == "EnumeratedShapes")
                     kind = text;
-                else if (names_.contains(text))
+                else if (scope_->names.contains(text))
                     input = text;
             } else if (c == '-' || (c >= '0' && c <= '9')) {
                 numbers[kind][input].push_back(whole<std::int64_t>());
@@ -610,8 +630,8 @@ private:
                 ++at_;
             }
         }
-        for (const ValueIndex index : function_->body.parameters) {
-            const Value& parameter = function_->values[index];
+        for (const ValueIndex index : function.body.parameters) {
+            const Value& parameter = function.values[index];
             const std::size_t rank = parameter.type.shape.size();
             const auto& defaults = numbers["DefaultShapes"];
             const auto found = defaults.find(parameter.name);
@@ -621,7 +641,7 @@ private:
             if (found->second.size() != rank || (!ranges.empty() && ranges.size() != 2 * rank) ||
                 shapes.size() % rank != 0)
                 fail("the shapes of \"" + parameter.name + "\" don't fit it");
-            MLMultiArrayConstraint& constraint = function_->flexibleInputs[parameter.name];
+            MLMultiArrayConstraint& constraint = function.flexibleInputs[parameter.name];
             constraint.shape = found->second;
             for (std::size_t i = 0; i < ranges.size(); i += 2)
                 constraint.sizeRanges.push_back({ranges[i], ranges[i + 1]});
@@ -634,11 +654,8 @@ private:
     std::string_view text_;
     WeightFiles& files_;
     std::size_t at_ = 0;
-    Function* function_ = nullptr;
+    Scope* scope_ = nullptr;
     int edition_ = 0;
-    std::unordered_map<std::string_view, ValueIndex> names_;
-    std::vector<std::string_view>
-        defined_; ///< the keys of `names_` in order, so that a block can take its own back
 };
 
 } // namespace

@@ -131,7 +131,10 @@ public:
                 std::find_if(previousWords_.rbegin(), previousWords_.rend(), [&](const Word& p) {
                     return p.core == word && areNear(p.frame, frame, frameTolerance);
                 });
-            if (same != previousWords_.rend()) {
+            // "eleven five eleven": the nearer one is meant.
+            const bool isTrailing = same != previousWords_.rend() && word == trailingCore_ &&
+                                    std::abs(seamFrame_ - frame) < std::abs(same->frame - frame);
+            if (same != previousWords_.rend() && !isTrailing) {
                 matchedStart = std::max(matchedStart, same->start);
             } else {
                 if (!trailingCore_.empty() &&
@@ -253,11 +256,14 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     else if (isReplaced)
         dropped.previous = previousCount - trailingWordStart;
 
+    // Where a word is said several times in a row, each new one stands for the previous one next to it.
     const auto heardBefore = [&] {
-        if (suppressed.pieces.size() != suppressed.timestamps.size()) return false;
-        return std::ranges::any_of(wordsOf(suppressed, suppressed.pieces.size()), [&](const Word& word) {
-            return word.core == trailingCore && areNear(word.frame, seamFrame, frameTolerance);
-        });
+        const int distance = std::abs(frameOf(next) - seamFrame);
+        return suppressed.pieces.size() == suppressed.timestamps.size() &&
+               std::ranges::any_of(wordsOf(suppressed, suppressed.pieces.size()), [&](const Word& word) {
+                   return word.core == trailingCore && areNear(word.frame, seamFrame, frameTolerance) &&
+                          std::abs(word.frame - seamFrame) <= distance;
+               });
     };
     if (dropped.previous == 0 && hasNext && nextCore == trailingCore &&
         areNear(frameOf(next), seamFrame, frameTolerance) && !heardBefore()) {
@@ -270,11 +276,19 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
 
     const std::size_t kept = std::size_t(previousCount - dropped.previous);
     const int lastKeptFrame = kept > 0 ? previous.timestamps[kept - 1] : -1;
+    const auto hasNearer = [](const Heard& heard, int token, int frame, int distance) {
+        for (std::size_t i = 0; i < std::min(heard.tokens.size(), heard.timestamps.size()); ++i)
+            if (heard.tokens[i] == token && std::abs(heard.timestamps[i] - frame) < distance) return true;
+        return false;
+    };
     const auto isKept = [&](std::size_t index) {
-        for (std::size_t i = 0; i < kept; ++i)
-            if (previous.tokens[i] == current.tokens[index] &&
-                areNear(previous.timestamps[i], frameOf(index), frameTolerance))
+        const int token = current.tokens[index];
+        for (std::size_t i = 0; i < kept; ++i) {
+            const int frame = previous.timestamps[i], distance = std::abs(frame - frameOf(index));
+            if (previous.tokens[i] == token && distance <= frameTolerance &&
+                !hasNearer(current, token, frame, distance) && !hasNearer(suppressed, token, frame, distance))
                 return true;
+        }
         return false;
     };
     while (position < pieces.size()) {

@@ -53,3 +53,37 @@ TEST(AsrManager, HearsWhatWasSaid) {
     }
     EXPECT_EQ(recordings, 10);
 }
+
+TEST(AsrManager, LiveWindowsBecomeOneTranscript) {
+    const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
+    for (const char* name : {"en-long.flac", "pl-long.flac"}) {
+        const std::vector<float> samples = AudioConverter().resampleAudioFile(folder / "speech" / name);
+        for (const int step : {3, 8, 11}) { // seconds
+            std::vector<int> tokens, frames;
+            TdtDecoderState state(recognizer().decoderLayerCount());
+            int lastWindow = 0;
+            for (std::size_t start = 0;; start += std::size_t(step) * 16000) {
+                const std::size_t count = std::min<std::size_t>(samples.size() - start, 240'000);
+                const bool isLast = start + count == samples.size();
+                const int offset = int(start / 1280);
+                const auto chunk =
+                    recognizer().transcribeChunk({.samples = std::span(samples).subspan(start, count),
+                                                  .previousTokens = tokens,
+                                                  .previousTokenTimestamps = frames,
+                                                  .globalFrameOffset = offset,
+                                                  .isLastChunk = isLast,
+                                                  .previousWindowTokenStart = lastWindow},
+                                                 state);
+                tokens.resize(tokens.size() - std::size_t(chunk.droppedPreviousTokens));
+                frames.resize(tokens.size());
+                lastWindow = int(tokens.size());
+                tokens.insert(tokens.end(), chunk.tokens.begin(), chunk.tokens.end());
+                for (const int frame : chunk.timestamps) frames.push_back(frame + offset);
+                if (isLast) break;
+            }
+            EXPECT_EQ(recognizer().convertTokensToText(tokens),
+                      *expected.find(name)->find("decoded")->find("text")->string())
+                << name << " every " << step << " s";
+        }
+    }
+}

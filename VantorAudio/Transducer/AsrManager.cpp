@@ -1,6 +1,7 @@
 #include "VantorAudio/Transducer/AsrManager.h"
 
 #include "Platform/Audio/AVAudioFile.h"
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
 #include "Platform/Text/WhiteSpace.h"
@@ -132,6 +133,7 @@ ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& st
 
     const std::int64_t aligned =
         ASRConstants::calculateEncoderFrames(count) * ASRConstants::samplesPerEncoderFrame;
+    platform::cleanSamples(samples);
     samples.resize(ASRConstants::maxModelSamples);
     const int length = int(aligned <= ASRConstants::maxModelSamples ? aligned : count);
     const TdtHypothesis heard = infer(all, {.samples = samples, .originalLength = length}, state,

@@ -1,9 +1,9 @@
-#include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/Foundation/MLArrayCache.h"
-#include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Transducer/AsrManager.h"
 
 #include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/MLArrayCache.h"
+#include "VantorAudio/Recognition/ASRError.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>

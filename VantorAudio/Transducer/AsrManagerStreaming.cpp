@@ -1,5 +1,7 @@
-#include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Transducer/AsrManager.h"
+
+#include "Platform/Audio/SampleConverter.h"
+#include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Transducer/WindowSeam.h"
 
 #include <fmt/format.h>
@@ -99,6 +101,7 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
         !previous.empty() && window.previousTokenTimestamps && !window.previousTokenTimestamps->empty();
 
     std::vector<float> samples(window.samples.begin(), window.samples.end());
+    platform::cleanSamples(samples);
     int length = int(samples.size());
     const auto aligned = ASRConstants::calculateEncoderFrames(length) * ASRConstants::samplesPerEncoderFrame;
     if (previous.empty() && aligned <= ASRConstants::maxModelSamples) length = int(aligned);

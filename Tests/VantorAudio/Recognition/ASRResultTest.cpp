@@ -1,5 +1,7 @@
 #include "VantorAudio/Recognition/ASRResult.h"
+#include "VantorAudio/Recognition/TextNormalizer.h"
 #include "Platform/Json/Json.h"
+#include "Platform/System/Log.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 
 #include <gmock/gmock.h>
@@ -80,4 +82,15 @@ TEST(ASRConstants, CountFramesAndFindPunctuation) {
     EXPECT_THAT(ASRConstants::punctuationTokenIds(
                     {{5, "▁."}, {6, "?"}, {7, "▁▁."}, {8, " !"}, {9, "a."}, {10, "。"}, {11, ""}}),
                 ElementsAre(5, 6, 8, 10));
+}
+
+TEST(TextNormalizer, LeavesTextsAndSaysThatItHasNoRules) {
+    int warnings = 0;
+    const platform::LogCapture capture([&](const auto&) { ++warnings; });
+    const TextNormalizer& normalizer = TextNormalizer::shared();
+    normalizer.addRule("twenty one", "21");
+    EXPECT_EQ(warnings, 1);
+    EXPECT_EQ(normalizer.ruleCount(), 0);
+    EXPECT_EQ(normalizer.normalizeSentence("twenty one", 16), "twenty one");
+    EXPECT_EQ(normalizer.normalize(ASRResult{"twenty one", 1, 2, 3}), (ASRResult{"twenty one", 1, 2, 3}));
 }

@@ -1,0 +1,171 @@
+#include "VantorAudio/Transducer/AsrModels.h"
+#include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/Recognition/AsrModelsError.h"
+#include "VantorAudio/Transducer/AsrManager.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+using platform::Path;
+using testing::ElementsAre;
+namespace files = platform::files;
+
+namespace {
+
+constexpr auto repository = "VantorInference/parakeet-tdt-0.6b-v2-coreml";
+constexpr auto folderName = "parakeet-tdt-0.6b-v2";
+
+Path original() { return test::resources() / "tdt-mini" / folderName; }
+
+std::map<std::string, std::string> hubFiles() {
+    std::map<std::string, std::string> contents;
+    files::walk(original(), [&](const Path& path, const files::Info& info) {
+        if (info.isFile) contents[path.lexically_relative(original()).string()] = files::read(path);
+        return files::Walk::into;
+    });
+    return contents;
+}
+
+std::string failure(const std::function<void()>& operation) {
+    try {
+        operation();
+    } catch (const AsrModelsError& error) {
+        return error.what();
+    }
+    return "";
+}
+
+} // namespace
+
+class AsrModelsTest : public HubTest {
+protected:
+    const AsrModels::Options v2{.version = AsrModelVersion::v2};
+    const Path folder = root / folderName;
+
+    void install() { files::copy(original(), folder); }
+};
+
+TEST_F(AsrModelsTest, FromTheHubToText) {
+    server.add(repository, hubFiles());
+    EXPECT_FALSE(AsrModels::modelsExist(folder));
+    const AsrManager recognizer({}, AsrModels::downloadAndLoad(v2, folder));
+    TdtDecoderState state(recognizer.decoderLayerCount());
+    EXPECT_EQ(recognizer.transcribe(test::resources() / "tdt-mini/speech/en-meeting.wav", state).text,
+              "The meeting starts at eleven.");
+    EXPECT_TRUE(AsrModels::modelsExist(folder));
+
+    const std::size_t asked = server.hub.requests().size(), before = transfers();
+    EXPECT_EQ(AsrModels::download(v2, folder), folder);
+    EXPECT_TRUE(logged("ASR models already present at: " + folder.string()));
+    EXPECT_EQ(server.hub.requests().size(), asked);
+
+    files::remove(folder / "parakeet_vocab.json");
+    EXPECT_FALSE(AsrModels::modelsExist(folder));
+    EXPECT_EQ(failure([&] { AsrModels::load(v2, folder); }),
+              "ASR model 'parakeet_vocab.json' not found at: " + (folder / "parakeet_vocab.json").string());
+    AsrModels::download(v2, folder);
+    EXPECT_EQ(AsrModels::load(v2, folder).vocabulary.size(), 1024u);
+    EXPECT_LE(transfers(), before + 1);
+}
+
+TEST_F(AsrModelsTest, ForceFetchesItsOwnFolderAndLeavesOthersAlone) {
+    server.add(repository, hubFiles());
+    install();
+    // The caller's folder isn't named like the repository: what counts is its parent.
+    const Path documents = root / "documents";
+    files::createFolder(documents);
+    files::write(documents / "letter.txt", "mine");
+    files::write(folder / "Encoder.mlmodelc/model.mil", "damaged");
+    EXPECT_EQ(AsrModels::download(v2, documents, true), folder);
+    EXPECT_EQ(files::read(documents / "letter.txt"), "mine");
+    EXPECT_EQ(files::read(folder / "Encoder.mlmodelc/model.mil"),
+              hubFiles().at("Encoder.mlmodelc/model.mil"));
+}
+
+TEST_F(AsrModelsTest, ALocalFolderIsTakenAsItIs) {
+    const Path local = root / "any name";
+    const auto load = [&] { return AsrModels::loadLocal(local, v2); };
+    EXPECT_THAT(failure(load), testing::StartsWith("ASR model 'parakeet_vocab.json' not found at: "));
+    files::copy(original(), local);
+    EXPECT_FALSE(load().ctcHead);
+    EXPECT_TRUE(load().encoderLadder.empty());
+
+    const std::string joint = files::read(local / "JointDecision.mlmodelc/model.mil");
+    files::remove(local / "JointDecision.mlmodelc");
+    EXPECT_THAT(failure(load), testing::StartsWith("ASR model 'JointDecision.mlmodelc' not found at: "));
+    files::copy(local / "Decoder.mlmodelc", local / "JointDecision.mlmodelc");
+    EXPECT_EQ(failure(load), "Failed to load ASR models: JointDecision.mlmodelc has no input encoder_step of "
+                             "shape [1, 1024, 1]");
+    files::createFolder(local / "CtcHead.mlmodelc");
+    files::remove(local / "JointDecision.mlmodelc");
+    files::copy(original() / "JointDecision.mlmodelc", local / "JointDecision.mlmodelc");
+    EXPECT_THROW(load(), platform::MLModelError);
+
+    const std::string format = "Failed to load ASR models: Vocabulary file has unexpected format",
+                      syntax = "Failed to load ASR models: Vocabulary parsing failed",
+                      gap = "Failed to load ASR models: Local vocabulary must contain every token before the "
+                            "blank ID";
+    for (const auto& [content, error] :
+         std::vector<std::pair<std::string, std::string>>{{R"("text")", format},
+                                                          {R"(["a", 1])", format},
+                                                          {R"({"0": 1})", format},
+                                                          {"{", syntax},
+                                                          {R"(["a"])", gap},
+                                                          {R"({"0": "a"})", gap}}) {
+        files::write(local / "parakeet_vocab.json", content);
+        EXPECT_EQ(failure(load), error) << content;
+    }
+}
+
+TEST_F(AsrModelsTest, ShorterFunctionsOfTheEncoderBecomeALadder) {
+    install();
+    std::string program = files::read(folder / "Encoder.mlmodelc/model.mil");
+    program.resize(program.rfind('}'));
+    for (const auto& [name, frames] :
+         std::vector<std::pair<std::string, std::string>>{{"enc_10000ms", "1001"},
+                                                          {"enc_15000ms", "1501"},
+                                                          {"enc_5000ms", "501"},
+                                                          {"enc_ms", "9"},
+                                                          {"other", "9"}})
+        program += "func " + name + "<ios17>(tensor<fp32, [1, 128, " + frames + "]> mel) {\n" +
+                   "tensor<fp32, [1, 128, " + frames +
+                   "]> encoder = relu(x = mel)[name = string(\"encoder\")];\n} -> (encoder);\n";
+    files::write(folder / "Encoder.mlmodelc/model.mil", program + "}\n");
+    const AsrModels models = AsrModels::load(v2, folder);
+    std::vector<std::pair<double, int>> ladder;
+    for (const EncoderLadderFunction& function : models.encoderLadder)
+        ladder.emplace_back(function.seconds, function.melFrames);
+    EXPECT_THAT(ladder, ElementsAre(std::pair(5.0, 501), std::pair(10.0, 1001), std::pair(15.0, 1501)));
+    EXPECT_TRUE(logged("Encoder ladder: 5.0 s, 10.0 s, 15.0 s"));
+}
+
+TEST_F(AsrModelsTest, ValidMeansThatAllOpen) {
+    const test::ScopedEnvironment data("XDG_DATA_HOME", root.path().string());
+    const Path cache = AsrModels::defaultCacheDirectory(AsrModelVersion::v2);
+    EXPECT_FALSE(AsrModels::isModelValid(AsrModelVersion::v2));
+    EXPECT_TRUE(logged("Model validation failed: model files not found"));
+    files::createFolder(cache.parent_path());
+    files::copy(original(), cache);
+    EXPECT_TRUE(AsrModels::isModelValid(AsrModelVersion::v2));
+    files::write(cache / "JointDecision.mlmodelc/model.mil", "damaged");
+    EXPECT_FALSE(AsrModels::isModelValid(AsrModelVersion::v2));
+    EXPECT_TRUE(logged("Model validation failed: Joint - "));
+}
+
+TEST(AsrModelVersion, IsToldByTheFolder) {
+    using enum AsrModelVersion;
+    const struct {
+        const char* folder;
+        std::optional<AsrModelVersion> version;
+    } cases[] = {{"/a/parakeet-tdt-0.6b-v2", v2},
+                 {"/a/PARAKEET-TDT-0.6B-V3", v3},
+                 {"/parakeet-ja/b/c", tdtJa},
+                 {"/parakeet-tdt-0.6b-v2/parakeet-tdt-ctc-110m", tdtCtc110m},
+                 {"/a/models", std::nullopt}};
+    for (const auto& c : cases) EXPECT_EQ(AsrModels::inferredVersion(c.folder), c.version) << c.folder;
+    const test::ScopedEnvironment testing("CI", "");
+    EXPECT_EQ(AsrModels::optimizedConfiguration().computeUnits, platform::MLComputeUnits::cpuOnly);
+    EXPECT_EQ(AsrModels::defaultConfiguration().computeUnits, platform::MLComputeUnits::cpuAndNeuralEngine);
+}

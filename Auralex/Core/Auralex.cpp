@@ -164,12 +164,8 @@ void Auralex::loadTokenizerIfNeeded() {
     if (modelFolder)
         folders = {*modelFolder, tensyl::HubApi({.downloadBase = modelFolder})
                                      .localRepoLocation({ModelUtilities::tokenizerNameForVariant(variant)})};
-    // A vocabulary of its own has its tokenizer beside the model; the public ones would not fit.
-    const bool isPublic =
-        *logitsDim >= ModelUtilities::englishLogitsDim && *logitsDim <= ModelUtilities::largev3LogitsDim;
-    const bool hasOwn = !isPublic && modelFolder && platform::files::exists(*modelFolder / "tokenizer.json");
-    auto loaded = ModelUtilities::loadTokenizer(variant, hasOwn ? modelFolder : tokenizerFolder, folders,
-                                                useBackgroundDownloadSession_);
+    auto loaded = ModelUtilities::loadTokenizer(variant, tokenizerFolder, folders,
+                                                useBackgroundDownloadSession_, logitsDim);
     const double seconds = absoluteTime() - start;
     currentTimings_.modify([&](TranscriptionTimings& timings) { timings.tokenizerLoadTime = seconds; });
     setTokenizer(std::move(loaded));

@@ -1,8 +1,10 @@
 #include "Auralex/Core/Auralex.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "TensylCore/Hub/HubApi.h"
 #include "TensylCore/Runtime/Collections.h"
+#include "TensylCore/Runtime/ModelUtilities.h"
 #include "TensylCore/Runtime/ProcessInfo.h"
 
 #include <fmt/format.h>
@@ -27,13 +29,48 @@ HubApi hubFor(const ModelRepository& repository) {
 }
 
 /// The folders at the top of the repository that hold a match.
-std::set<std::string> foldersMatching(const HubApi& hub, const HubApi::Repo& repo,
-                                      const std::string& pattern) {
-    Logging::debug(fmt::format("Searching for models matching \"{}\" in {}", pattern, repo.description()));
+std::set<std::string> publishedFolders(const HubApi& hub, const HubApi::Repo& repo,
+                                       const std::string& pattern) {
     std::set<std::string> folders;
     for (const std::string& path : hub.getFilenames(repo, revision, {pattern}))
         folders.insert(path.substr(0, path.find('/')));
     return folders;
+}
+
+/// The same in the mirror, of those that hold a whole engine.
+std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& repo,
+                                      const std::string& pattern) {
+    const auto hasModel = [](const platform::Path& folder, const char* name) {
+        return platform::files::exists(tensyl::ModelUtilities::detectModelURL(folder, name));
+    };
+    std::set<std::string> folders;
+    const platform::Path mirror = hub.localRepoLocation(repo);
+    if (!platform::files::isFolder(mirror)) return folders;
+    for (const platform::Path& folder : platform::files::list(mirror))
+        if (tensyl::matchesGlob(folder.filename().string() + "/", pattern) &&
+            hasModel(folder, "MelSpectrogram") && hasModel(folder, "AudioEncoder") &&
+            hasModel(folder, "TextDecoder"))
+            folders.insert(folder.filename().string());
+    return folders;
+}
+
+struct Match {
+    std::set<std::string> folders; ///< one, if the variant is clear
+    std::string pattern;           ///< that found them
+};
+
+Match foldersOf(const std::string& variant, const HubApi& hub, const HubApi::Repo& repo,
+                const decltype(publishedFolders)& search) {
+    const auto find = [&](std::string pattern) {
+        Logging::debug(
+            fmt::format("Searching for models matching \"{}\" in {}", pattern, repo.description()));
+        auto folders = search(hub, repo, pattern);
+        return Match{std::move(folders), std::move(pattern)};
+    };
+    Match match = find("*" + variant + "/*");
+    if (match.folders.size() <= 1) return match;
+    Logging::debug(fmt::format("Multiple models found matching \"{}\"", match.pattern));
+    return find("*openai" + match.pattern);
 }
 
 } // namespace
@@ -90,20 +127,26 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
     try {
         const HubApi hub = hubFor(repository);
         const HubApi::Repo repo{repository.id};
-        std::string pattern = "*" + variant + "/*";
-        std::set<std::string> folders = foldersMatching(hub, repo, pattern);
-        if (folders.size() > 1) {
-            Logging::debug(fmt::format("Multiple models found matching \"{}\"", pattern));
-            pattern = "*openai" + pattern;
-            folders = foldersMatching(hub, repo, pattern);
-        }
-        if (folders.size() != 1)
+        const Match match = [&] {
+            try {
+                return foldersOf(variant, hub, repo, publishedFolders);
+            } catch (const platform::Error&) {
+                platform::checkCancellation();
+                // Without the hub's list the model that is here has to do.
+                const Match local = foldersOf(variant, hub, repo, mirroredFolders);
+                if (local.folders.size() != 1) throw;
+                return Match{local.folders, ""};
+            }
+        }();
+        if (match.folders.size() != 1)
             throw WhisperError(WhisperError::Case::modelsUnavailable,
                                fmt::format("{} models found matching \"{}\" in {}",
-                                           folders.empty() ? "No" : "Multiple", pattern, repo.description()));
-        const std::string& folder = *folders.begin();
+                                           match.folders.empty() ? "No" : "Multiple", match.pattern,
+                                           repo.description()));
+        const std::string& folder = *match.folders.begin();
+        if (match.pattern.empty()) return hub.localRepoLocation(repo) / folder;
         Logging::debug(fmt::format("Downloading model {}...", folder));
-        return hub.snapshot(repo, revision, {pattern}, [&](const platform::Progress& progress) {
+        return hub.snapshot(repo, revision, {match.pattern}, [&](const platform::Progress& progress) {
             Logging::debug(fmt::format("{:.1f}% of {} files", progress.fractionCompleted() * 100,
                                        progress.totalUnits()));
             if (progressCallback) progressCallback(progress);

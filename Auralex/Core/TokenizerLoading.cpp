@@ -1,7 +1,9 @@
 #include "Auralex/Core/TokenizerLoading.h"
 
+#include "Auralex/Models/WhisperError.h"
 #include "Auralex/Models/WhisperTokenizerWrapper.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "TensylCore/Hub/HubApi.h"
 #include "TensylCore/Runtime/Logging.h"
 
@@ -12,6 +14,23 @@
 namespace auralex::ModelUtilities {
 
 using tensyl::Logging;
+
+namespace {
+
+/// Whether each token that steers the decoder has its place among the model's logits.
+bool fits(const WhisperTokenizer& tokenizer, std::optional<std::int64_t> logitsDim) {
+    if (!logitsDim) return true;
+    const auto lastTime = tokenizer.convertTokenToId("<|30.00|>");
+    // The public vocabularies end with it, and differ by single tokens before.
+    if (lastTime && *logitsDim >= englishLogitsDim && *logitsDim <= largev3LogitsDim)
+        return *lastTime + 1 == *logitsDim;
+    const SpecialTokens& special = tokenizer.specialTokens();
+    return std::max({lastTime.value_or(0), special.endToken, special.englishToken, special.noSpeechToken,
+                     special.noTimestampsToken, special.startOfPreviousToken, special.startOfTranscriptToken,
+                     special.timeTokenBegin, special.transcribeToken, special.translateToken}) < *logitsDim;
+}
+
+} // namespace
 
 ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim) {
     if (logitsDim == englishLogitsDim) {
@@ -51,7 +70,8 @@ std::string tokenizerNameForVariant(ModelVariant variant) {
 
 std::shared_ptr<const WhisperTokenizer>
 loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokenizerFolder,
-              const std::vector<platform::Path>& additionalSearchPaths, bool useBackgroundSession) {
+              const std::vector<platform::Path>& additionalSearchPaths, bool useBackgroundSession,
+              std::optional<std::int64_t> logitsDim) {
     const std::string name = tokenizerNameForVariant(variant);
     const tensyl::HubApi hub({.downloadBase = tokenizerFolder, .useBackgroundSession = useBackgroundSession});
     const platform::Path hubFolder = hub.localRepoLocation({name});
@@ -59,29 +79,39 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
     std::vector<platform::Path> folders{hubFolder};
     if (tokenizerFolder) folders.push_back(*tokenizerFolder);
     folders.insert(folders.end(), additionalSearchPaths.begin(), additionalSearchPaths.end());
-    const auto chosen = std::find_if(folders.begin(), folders.end(), [](const platform::Path& folder) {
+    const bool isOnHub = logitsDim.value_or(englishLogitsDim) >= englishLogitsDim; // smaller ones are not
+    std::optional<platform::Path> unfit;
+    for (const platform::Path& folder : folders) {
         const platform::Path file = folder / "tokenizer.json";
         const bool found = platform::files::exists(file);
         Logging::debug(fmt::format("Checking for local tokenizer at {} - {}", file.string(),
                                    found ? "found" : "not found"));
-        return found;
-    });
-
-    if (chosen == folders.end()) {
-        Logging::debug("No tokenizer found in any local search paths");
-    } else {
-        Logging::debug("Found local tokenizer at " + chosen->string());
-        Logging::debug("Loading tokenizer from " + chosen->string());
+        if (!found) continue;
+        Logging::debug("Found local tokenizer at " + folder.string());
+        Logging::debug("Loading tokenizer from " + folder.string());
         try {
-            return std::make_shared<WhisperTokenizerWrapper>(
-                tensyl::AutoTokenizerWrapper::fromModelFolder(*chosen), *chosen);
-        } catch (const std::exception& error) { // a fresh copy from the hub may do better
+            auto tokenizer = std::make_shared<WhisperTokenizerWrapper>(
+                tensyl::AutoTokenizerWrapper::fromModelFolder(folder), folder);
+            if (fits(*tokenizer, logitsDim)) return tokenizer;
+            unfit = folder;
+        } catch (const std::exception& error) {
+            platform::checkCancellation();
             Logging::debug(fmt::format("Error loading local tokenizer: {}", error.what()));
+            if (isOnHub) break; // a fresh copy may do better
         }
     }
-    Logging::debug("Downloading tokenizer from Hub at " + hubFolder.string());
-    return std::make_shared<WhisperTokenizerWrapper>(tensyl::AutoTokenizerWrapper::fromPretrained(name, hub),
-                                                     hubFolder);
+
+    if (!unfit) Logging::debug("No tokenizer found in any local search paths");
+    if (isOnHub) {
+        Logging::debug("Downloading tokenizer from Hub at " + hubFolder.string());
+        auto tokenizer = std::make_shared<WhisperTokenizerWrapper>(
+            tensyl::AutoTokenizerWrapper::fromPretrained(name, hub), hubFolder);
+        if (fits(*tokenizer, logitsDim)) return tokenizer;
+        unfit = hubFolder;
+    }
+    throw WhisperError(WhisperError::Case::tokenizerUnavailable,
+                       unfit ? "The tokenizer in " + unfit->string() + " belongs to another model"
+                             : "The model has a vocabulary of its own, and no usable tokenizer beside it");
 }
 
 } // namespace auralex::ModelUtilities

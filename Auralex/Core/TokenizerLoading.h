@@ -25,10 +25,12 @@ ModelVariant detectVariant(std::int64_t logitsDim, std::int64_t encoderDim);
 std::string tokenizerNameForVariant(ModelVariant variant);
 
 /// From the first folder that has a "tokenizer.json" (the hub's mirror below `tokenizerFolder`, that folder
-/// itself, then the others), else from the hub. Throws what the tokenizer factory and the hub client throw.
+/// itself, then the others), else from the hub. With another tokenizer than its own a model writes nonsense:
+/// one that doesn't fit `logitsDim`, the size of the model's vocabulary, is passed over. Throws WhisperError
+/// `tokenizerUnavailable` when none fits, and what the tokenizer factory and the hub client throw.
 std::shared_ptr<const WhisperTokenizer>
 loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokenizerFolder = {},
               const std::vector<platform::Path>& additionalSearchPaths = {},
-              bool useBackgroundSession = false);
+              bool useBackgroundSession = false, std::optional<std::int64_t> logitsDim = {});
 
 } // namespace auralex::ModelUtilities

@@ -1,6 +1,8 @@
 #include "Auralex/Core/Auralex.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
+#include "TensylCore/Hub/HubErrors.h"
 #include "Tests/Auralex/LogRecorder.h"
 #include "Tests/Support/ModelHub.h"
 
@@ -81,4 +83,25 @@ TEST_F(ModelDiscoveryTest, DownloadsTheOneFolderThatEndsSo) {
     EXPECT_EQ(platform::files::read(Auralex::download("large-v3", repository()) / "a"), "3");
     EXPECT_EQ(downloadError("medium"), "No models found matching \"*medium/*\" in models/" + id);
     EXPECT_EQ(downloadError("small"), "Multiple models found matching \"*openai*small/*\" in models/" + id);
+}
+
+TEST_F(ModelDiscoveryTest, WithoutTheHubTheModelThatIsHereHasToDo) {
+    hub.hub.otherwise([](auto&) { return test::HttpServer::Answer{.withoutHead = true}; });
+    const platform::Path mirror = folder.path() / "models" / id;
+    const auto put = [&](const std::string& name) {
+        for (const char* model : {"MelSpectrogram", "AudioEncoder", "TextDecoder"})
+            platform::files::createFolder(mirror / name / (std::string(model) + ".mlmodelc"));
+    };
+    EXPECT_THROW(Auralex::download("base", repository()), tensyl::HubClientError);
+    put("openai_whisper-base");
+    put("openai_whisper-base.en");
+    EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base");
+    platform::files::createFolder(mirror / "openai_whisper-tiny/AudioEncoder.mlmodelc");
+    EXPECT_THROW(Auralex::download("tiny", repository()), tensyl::HubClientError) << "a part of it";
+
+    hub.hub.otherwise([](auto&) { return test::HttpServer::Answer{.stallAfter = 0, .withoutHead = true}; });
+    const platform::Task<platform::Path> task([&] { return Auralex::download("base", repository()); });
+    ASSERT_TRUE(hub.hub.waitForRequests(4));
+    task.cancel();
+    EXPECT_THROW(task.value(), platform::CancellationError);
 }

@@ -1,5 +1,6 @@
 #include "Auralex/Core/TokenizerLoading.h"
 
+#include "Auralex/Models/WhisperError.h"
 #include "Auralex/Models/WhisperTokenizerWrapper.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Environment.h"
@@ -70,4 +71,27 @@ TEST(TokenizerLoadingTest, TheMirrorComesFirstThenTheOtherFoldersThenTheHub) {
     const auto requests = hub.hub.requests().size();
     EXPECT_EQ(loadedFrom(), mirror);
     EXPECT_EQ(hub.hub.requests().size(), requests);
+}
+
+TEST(TokenizerLoadingTest, OneOfAnotherModelIsRefused) {
+    test::ModelHub hub;
+    test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
+    const platform::TemporaryFolder temporary;
+    const Path unfit = temporary / "unfit", own = temporary / "own";
+    putTokenizer(unfit);
+    std::string larger = platform::files::read(unfit / "tokenizer.json");
+    for (std::size_t at; (at = larger.find(": 2215")) != larger.npos;) larger.replace(at, 6, ": 2216");
+    platform::files::write(unfit / "tokenizer.json", larger);
+    const auto load = [&] { return loadTokenizer(ModelVariant::base, unfit, {own}, false, 2216); };
+    try {
+        load();
+        ADD_FAILURE();
+    } catch (const WhisperError& error) {
+        EXPECT_EQ(error.kind, WhisperError::Case::tokenizerUnavailable);
+        EXPECT_NE(std::string(error.what()).find(unfit.string()), std::string::npos);
+    }
+    putTokenizer(own);
+    EXPECT_EQ(dynamic_cast<const WhisperTokenizerWrapper&>(*load()).tokenizerFolder(), own);
+    EXPECT_TRUE(hub.hub.requests().empty()) << "the hub has no tokenizer for so small a vocabulary";
+    EXPECT_THROW(loadTokenizer(ModelVariant::base, own, {}, false, 51865), platform::Error);
 }

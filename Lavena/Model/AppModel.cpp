@@ -50,13 +50,13 @@ void AppModel::Jobs::start() {
     state.showOnboarding = !state.settings.onboardingDone;
     transcriber->update(transcriberSettings());
 
-    const auto unfinished = closeUnfinishedMeetings();
+    const auto stale = recover();
     reloadMeetings();
     loginItem.configureOnFirstLaunch();
     model.refreshReadiness();
     if (!model.needsSetup() && !state.meetings.empty())
         model.setSelection(SidebarItem{state.meetings.front().id});
-    for (const std::int64_t id : unfinished) writeTranscript(id, false);
+    for (const std::int64_t id : stale) writeTranscript(id, false);
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
     updateCallMonitor();
@@ -64,24 +64,28 @@ void AppModel::Jobs::start() {
     checkForUpdatesWhenDue();
 }
 
-/// A crash leaves a meeting without an end: it ended with its last utterance.
-std::vector<std::int64_t> AppModel::Jobs::closeUnfinishedMeetings() {
-    std::vector<std::int64_t> closed;
-    if (!services.isOnlyCopy) return closed;
+/// A crash leaves a meeting without its end, which is then its last utterance, or a transcript file that
+/// isn't up to date.
+std::vector<std::int64_t> AppModel::Jobs::recover() {
+    std::vector<std::int64_t> stale;
+    if (!services.isOnlyCopy) return stale;
     constexpr int recent = 5;
     try {
         for (const Meeting& meeting : store->meetings(recent)) {
-            if (!meeting.isOngoing()) continue;
+            if (meeting.endedAt) {
+                if (platform::files::exists(file(meeting))) stale.push_back(meeting.id);
+                continue;
+            }
             double seconds = 0;
             for (const Segment& segment : store->segments(meeting.id))
                 seconds = std::max(seconds, segment.end);
             store->endMeeting(meeting.id, meeting.startedAt + seconds);
-            closed.push_back(meeting.id);
+            stale.push_back(meeting.id);
         }
     } catch (const StoreError&) {
         // The next start tries again.
     }
-    return closed;
+    return stale;
 }
 
 AppModel::Jobs::~Jobs() {

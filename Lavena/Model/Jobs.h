@@ -57,7 +57,7 @@ struct AppModel::Jobs {
     Changes untold;
     std::optional<std::string> lastError;
     void start();
-    std::vector<std::int64_t> closeUnfinishedMeetings();
+    std::vector<std::int64_t> recover();
     void changed(Changes changes);
     void tell(const std::function<void(AppObserver&)>& call);
 
@@ -127,6 +127,7 @@ struct AppModel::Jobs {
     int lastScheduledWrite = 0;
     using FileReceiver = std::function<void(const std::optional<platform::Path>&)>;
     using KeeperResult = std::shared_future<TranscriptKeeper::Result>;
+    platform::Path file(const Meeting& meeting) const;
     void writeTranscript(std::int64_t id, bool force, const FileReceiver& then = {});
     std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
                                           const KeeperResult& result);

@@ -6,6 +6,8 @@
 #include "Platform/System/Files.h"
 #include "Platform/Text/WhiteSpace.h"
 
+#include <algorithm>
+
 namespace lavena {
 
 using platform::Path;
@@ -23,6 +25,10 @@ std::string reason(const std::exception& failure, const Path& folder) {
 } // namespace
 
 // The files that the application keeps
+
+Path AppModel::Jobs::file(const Meeting& meeting) const {
+    return state.settings.transcriptFolderURL() / TranscriptFiles::fileName(meeting);
+}
 
 /// `force` writes it whatever the settings say. `then` hears of the file, if the meeting has one.
 void AppModel::Jobs::writeTranscript(std::int64_t id, bool force, const FileReceiver& then) {
@@ -80,12 +86,10 @@ void AppModel::Jobs::takeInNames() {
 }
 
 std::optional<Path> AppModel::transcriptFile(std::int64_t id) const {
-    for (const Meeting& meeting : state().meetings) {
-        if (meeting.id != id) continue;
-        const Path file = state().settings.transcriptFolderURL() / TranscriptFiles::fileName(meeting);
-        if (platform::files::exists(file)) return file;
-    }
-    return std::nullopt;
+    const auto& meetings = state().meetings;
+    const auto meeting = std::ranges::find(meetings, id, &Meeting::id);
+    if (meeting == meetings.end() || !platform::files::exists(jobs_->file(*meeting))) return std::nullopt;
+    return jobs_->file(*meeting);
 }
 
 void AppModel::revealTranscriptFile(std::int64_t id) {

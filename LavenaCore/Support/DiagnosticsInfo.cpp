@@ -7,7 +7,7 @@ namespace lavena {
 std::string DiagnosticsInfo::report() const {
     const auto state = [](bool isOn) { return isOn ? "on" : "off"; };
     std::string text = fmt::format("Lavena {} ({})\n"
-                                   "macOS {}, {}\n"
+                                   "{}, {}\n"
                                    "Speech model: {} [{}], language: {}\n"
                                    "Permissions: microphone {}, system audio {}\n"
                                    "Automatic transcription: {} ({} apps)\n"

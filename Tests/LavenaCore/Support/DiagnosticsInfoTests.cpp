@@ -5,10 +5,10 @@
 namespace {
 
 TEST(DiagnosticsInfoTests, ReportsInAFewLines) {
-    lavena::DiagnosticsInfo info{"1.2",    "7",  "15.0.0", "Model", "small", "ready", "pl", "granted",
+    lavena::DiagnosticsInfo info{"1.2",    "7",  "Debian GNU/Linux 12 (bookworm)", "Model", "small", "ready", "pl", "granted",
                                  "denied", true, 1,        false,   "API",   false,   ""};
     const std::string report = "Lavena 1.2 (7)\n"
-                               "macOS 15.0.0, Model\n"
+                               "Debian GNU/Linux 12 (bookworm), Model\n"
                                "Speech model: small [ready], language: pl\n"
                                "Permissions: microphone granted, system audio denied\n"
                                "Automatic transcription: on (1 apps)\n"

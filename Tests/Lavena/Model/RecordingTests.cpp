@@ -94,10 +94,8 @@ TEST_F(RecordingTests, WhatASourceFindsWrongWhileItStartsStaysToBeRead) {
 
 TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     struct Watcher : AppObserver {
-        void changed(Changes) override { ++turns; }
         void segmentsReplaced() override { places.clear(); }
         void segmentInserted(std::size_t place) override { places.push_back(place); }
-        int turns = 0;
         std::vector<std::size_t> places;
     } watcher;
     start();
@@ -125,12 +123,6 @@ TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     waitFor([&] { return state().backlog == 0; });
     EXPECT_EQ(state().segments.size(), 3u);
     EXPECT_EQ(state().segmentCounts.at(id), 3);
-
-    loop.runDue();
-    watcher.turns = 0;
-    for (int error = 0; error < 100; ++error) model->showError("again");
-    loop.runDue();
-    EXPECT_EQ(watcher.turns, 1);
 }
 
 TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {

@@ -12,7 +12,12 @@ namespace {
 
 class SettingsTests : public ScriptedApplication {
 protected:
+    SettingsTests() {
+        services.relaunch = [this] { relaunched = true; };
+    }
     LavenaSettings saved() const { return SettingsStore(folder / "data/settings.json").load(); }
+
+    bool relaunched = false;
 };
 
 TEST_F(SettingsTests, AreSavedInTheOrderOfTheirChanges) {
@@ -22,6 +27,26 @@ TEST_F(SettingsTests, AreSavedInTheOrderOfTheirChanges) {
     model.reset();
     platform::waitForAllTasks();
     EXPECT_EQ(saved().vocabulary, "49");
+}
+
+TEST_F(SettingsTests, OfTheFirstRun) {
+    platform::files::remove(folder / "data/settings.json");
+    start();
+    EXPECT_TRUE(model->isFirstRun());
+    EXPECT_TRUE(state().showOnboarding);
+    EXPECT_EQ(state().loginItem, LoginItemState::enabled);
+    model->finishOnboarding(true, "de", false);
+    model->setLaunchAtLogin(false);
+    model->relaunch();
+    model.reset();
+    platform::waitForAllTasks();
+    EXPECT_TRUE(relaunched);
+    start();
+    EXPECT_FALSE(model->isFirstRun());
+    EXPECT_FALSE(state().showOnboarding);
+    EXPECT_EQ(state().loginItem, LoginItemState::disabled);
+    EXPECT_TRUE(state().settings.autoRecord);
+    EXPECT_EQ(state().settings.language, "de");
 }
 
 TEST_F(SettingsTests, ThatCantBeSavedAreInForceAndSaidToBeLost) {

@@ -5,8 +5,11 @@
 namespace {
 
 TEST(DiagnosticsInfoTests, ReportsInAFewLines) {
-    lavena::DiagnosticsInfo info{"1.2",    "7",  "Debian GNU/Linux 12 (bookworm)", "Model", "small", "ready", "pl", "granted",
-                                 "denied", true, 1,        false,   "API",   false,   ""};
+    lavena::DiagnosticsInfo info{"1.2",   "7",       "Debian GNU/Linux 12 (bookworm)",
+                                 "Model", "small",   "ready",
+                                 "pl",    "granted", "denied",
+                                 true,    1,         false,
+                                 "API",   false,     ""};
     const std::string report = "Lavena 1.2 (7)\n"
                                "Debian GNU/Linux 12 (bookworm), Model\n"
                                "Speech model: small [ready], language: pl\n"

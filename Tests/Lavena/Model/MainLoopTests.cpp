@@ -1,0 +1,115 @@
+#include "LavenaCore/Storage/Database.h"
+#include "Tests/Lavena/Model/ScriptedApplication.h"
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+/// Nothing that takes its time may take it from the windows.
+class MainLoopTests : public ScriptedApplication {
+protected:
+    /// Hangs until the end of the test.
+    template<class Result>
+    std::function<Result()> hanging(Result result) {
+        return [this, result] {
+            hang();
+            return result;
+        };
+    }
+    void hang() {
+        mustNotBeTheLoop();
+        ++hung;
+        while (std::this_thread::get_id() != loopThread && mayGoOn.next()) {
+        }
+    }
+
+    const std::thread::id loopThread = std::this_thread::get_id();
+    std::atomic<int> hung = 0;
+    platform::Stream<bool> mayGoOn;
+};
+
+TEST_F(MainLoopTests, GoesOnWhileEverythingHangs) {
+    struct Desktop : test::Keyring, test::Opener {
+        explicit Desktop(std::function<void()> wait) : hang(std::move(wait)) {}
+        bool has(const Name&) override { return hang(), false; }
+        void open(const platform::Path&) override { hang(); }
+        std::function<void()> hang;
+    };
+    const auto desktop = std::make_shared<Desktop>([this] { hang(); });
+    services.keyring = desktop;
+    services.opener = desktop;
+    services.installedApplications = hanging(std::set<std::string>());
+    services.audioActivity = hanging(std::vector<AudioClientActivity>());
+    services.requestMicrophone = hanging(PermissionState::granted);
+    services.findProgram = [this](ChatEngine) { return hang(), std::nullopt; };
+    services.updateTransport = [this](const platform::HttpRequest&) {
+        return hang(), platform::HttpResponse();
+    };
+    recogniser->load = [this](const auto&) { hang(); };
+    change([](LavenaSettings& settings) { settings.autoRecord = true; });
+
+    model = std::make_unique<Model>(services);
+    model->prepareModel();
+    model->showTranscriptFolder();
+    model->requestMicrophone();
+    model->checkForUpdates(true);
+    model->setAPIKey("key");
+    waitFor([&] { return hung == 8; });
+    loop.advance(3600);
+    model->showError("still here");
+    loop.runDue();
+    EXPECT_TRUE(model->isBusy());
+    mayGoOn.finish();
+    settle();
+}
+
+TEST_F(MainLoopTests, WaitsForNoOtherWriter) {
+    const auto id = TranscriptStore(services.databasePath).createMeeting("Plan", loop.start).id;
+    start();
+    Database other(services.databasePath, false);
+    other.execute("BEGIN IMMEDIATE");
+    model->deleteMeeting(id);
+    EXPECT_FALSE(state().banner); // it would stand there already if the loop had waited
+    settle();
+    EXPECT_TRUE(state().banner);
+    EXPECT_THAT(titles(), ElementsAre("Plan"));
+    other.execute("ROLLBACK");
+    model->deleteMeeting(id);
+    settle();
+    EXPECT_THAT(titles(), IsEmpty());
+}
+
+TEST_F(MainLoopTests, TellsEveryChangeOnceATurn) {
+    struct Watcher : AppObserver {
+        Watcher(Model& watched, AppObserver* gone) : model(watched), other(gone) { model.addObserver(*this); }
+        ~Watcher() override { model.removeObserver(*this); }
+        void changed(Changes changes) override {
+            ++turns;
+            all |= changes;
+            if (other) model.removeObserver(*other);
+        }
+        Model& model;
+        AppObserver* other;
+        int turns = 0;
+        Changes all;
+    };
+    start();
+    Watcher last(*model, nullptr);
+    {
+        Watcher first(*model, &last);
+        for (int error = 0; error < 100; ++error) model->showError("again");
+        model->setSetupPane(SetupPane::files);
+        EXPECT_EQ(last.turns, 0);
+        loop.runDue();
+        EXPECT_EQ(last.turns, 1);
+        EXPECT_EQ(first.turns, 1);
+        EXPECT_TRUE(first.all.has(Change::banner) && first.all.has(Change::selection));
+    }
+    model->showError("nobody hears it");
+    loop.runDue();
+    EXPECT_EQ(last.turns, 1);
+}
+
+} // namespace

@@ -81,7 +81,8 @@ struct SingleInstance::State {
         ucred peer{};
         socklen_t size = sizeof peer;
         getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
-        send(connection.get(), activationToken.data(), activationToken.size(), MSG_NOSIGNAL);
+        if (activationToken.size() < longestToken)
+            send(connection.get(), activationToken.data(), activationToken.size(), MSG_NOSIGNAL);
         shutdown(connection.get(), SHUT_WR);
         char answer;
         const auto received = recv(connection.get(), &answer, 1, 0);

@@ -34,11 +34,13 @@ double promisedSamples(const platform::Path& file, int sampleRate) {
     return std::ceil(sampleRate / audio.processingFormat().sampleRate * double(audio.estimatedLength()));
 }
 
+bool isComplete(const AsrModels* models) {
+    return models && (models->encoder || !models->usesSplitFrontend());
+}
+
 } // namespace
 
-AsrManager::AsrManager(const ASRConfig& config) : config_(config.corrected()) {
-    progressEmitter_->startSession();
-}
+AsrManager::AsrManager(const ASRConfig& config) : config_(config.corrected()) {}
 
 AsrManager::AsrManager(const ASRConfig& config, AsrModels models) : AsrManager(config) {
     loadModels(std::move(models));
@@ -52,6 +54,8 @@ void AsrManager::loadModels(AsrModels models) {
         std::lock_guard lock(mutex_);
         std::swap(loaded_, loaded);
     }
+    sharedMLArrayCache().prewarm(
+        {{{1, ASRConstants::maxModelSamples}, platform::MLMultiArrayDataType::float32}});
     logger().info("AsrManager loaded successfully with provided models");
 }
 
@@ -74,8 +78,7 @@ AsrManager::Loaded AsrManager::loaded() const {
 
 AsrManager::Loaded AsrManager::requireLoaded() const {
     Loaded all = loaded();
-    if (!all.models || (!all.models->encoder && all.models->usesSplitFrontend()))
-        throw ASRError::notInitialized();
+    if (!isComplete(all.models.get())) throw ASRError::notInitialized();
     return all;
 }
 
@@ -86,10 +89,7 @@ std::shared_ptr<const TokenPieces> AsrManager::vocabulary() const {
     return {text, &text->vocabulary};
 }
 
-bool AsrManager::isAvailable() const {
-    const auto models = asrModels();
-    return models && (models->encoder || !models->usesSplitFrontend());
-}
+bool AsrManager::isAvailable() const { return isComplete(asrModels().get()); }
 
 int AsrManager::decoderLayerCount() const {
     const auto models = asrModels();
@@ -114,7 +114,7 @@ AsrManager::WindowHandler AsrManager::windowHandler() const {
 }
 
 ProgressEmitter::ProgressStream AsrManager::transcriptionProgressStream() const {
-    return progressEmitter_->startSession();
+    return progressEmitter_.startSession();
 }
 
 void AsrManager::requireLength(std::int64_t sampleCount) const {
@@ -171,16 +171,16 @@ ASRResult AsrManager::transcribeLong(std::shared_ptr<const AudioSampleSource> so
     const ChunkProcessor processor{.sampleSource = std::move(source), .totalSamples = count};
     const auto process = [&] {
         return processor.process(
-            *this, startSeconds, [this](double fraction) { progressEmitter_->report(fraction); }, language);
+            *this, startSeconds, [this](double fraction) { progressEmitter_.report(fraction); }, language);
     };
     if (count <= ASRConstants::maxModelSamples) return process();
-    progressEmitter_->startSession();
+    progressEmitter_.startSession();
     try {
         ASRResult result = process();
-        progressEmitter_->finishSession();
+        progressEmitter_.finishSession();
         return result;
     } catch (...) {
-        progressEmitter_->failSession(std::current_exception());
+        progressEmitter_.failSession(std::current_exception());
         throw;
     }
 }

@@ -159,7 +159,7 @@ private:
                          double startSeconds) const;
 
     const ASRConfig config_;
-    const std::shared_ptr<ProgressEmitter> progressEmitter_ = std::make_shared<ProgressEmitter>();
+    mutable ProgressEmitter progressEmitter_;
     mutable std::mutex mutex_;
     Loaded loaded_;
     WindowHandler windowHandler_;

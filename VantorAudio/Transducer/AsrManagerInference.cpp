@@ -1,6 +1,7 @@
 #include "VantorAudio/Transducer/AsrManager.h"
 
 #include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/Numbers.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/MLArrayCache.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -120,7 +121,8 @@ public:
         if (!frames) throw ASRError::processingFailed("Invalid encoder output");
         if (!frameCount || frameCount->count() < 1)
             throw ASRError::processingFailed("Invalid encoder output length");
-        const int sequenceLength = int((*frameCount)[0]);
+        const std::int64_t declaredFrames = platform::numbers::truncated((*frameCount)[0]).value_or(0);
+        const int sequenceLength = int(std::clamp<std::int64_t>(declaredFrames, 0, frames->count()));
         const int soundFrames = int(ASRConstants::calculateEncoderFrames(declared));
         const TdtDecoderV3 decoder(config_, models_.decoder, models_.joint);
         return {decoder.decodeWithTimings(

@@ -207,9 +207,10 @@ std::optional<MLModel> loadCtcHead(const ModelHub::Request& request, MLComputeUn
     }
     ModelHub::Request other = request;
     other.repo = Repo::parakeetCtc110m;
-    other.variant.reset();
+    other.subdirectory = file; // the repository's other models are large
     try {
-        const MLModel model = ModelHub::loadModels(other, {file}, units).at(file);
+        const MLModel model = ModelHub::loadWithRecovery(
+            other, {}, [&](const Path& folder) { return MLModel(folder / file, {units}); });
         logger().info("[Beta] Loaded CTC head model from HF repo");
         return model;
     } catch (const std::exception& error) {

@@ -204,7 +204,9 @@ TEST_F(AsrManagerTest, ThePreprocessorMayHoldTheEncoder) {
 }
 
 TEST_F(AsrManagerTest, WithoutModelsItOnlyKnowsItsWords) {
-    AsrManager recognizer;
+    AsrManager recognizer({.parallelChunkConcurrency = 0, .seamGapRepairMinGapSeconds = NAN});
+    EXPECT_EQ(recognizer.config(),
+              ASRConfig({.parallelChunkConcurrency = 1, .seamGapRepairMinGapSeconds = 0.5}));
     TdtDecoderState state(recognizer.decoderLayerCount());
     const auto isInitialized = [&] {
         try {

@@ -141,6 +141,39 @@ TEST_F(AsrModelsTest, ShorterFunctionsOfTheEncoderBecomeALadder) {
     EXPECT_TRUE(logged("Encoder ladder: 5.0 s, 10.0 s, 15.0 s"));
 }
 
+TEST_F(AsrModelsTest, AFusedModelLooksForItsCtcHeadElsewhere) {
+    const auto tensor = [](const std::string& name, const std::string& shape) {
+        return "tensor<fp32, [" + shape + "]> " + name;
+    };
+    const auto network = [&](const std::string& name, const std::string& inputs) {
+        const std::string result = tensor("result", "1, 640, 1");
+        return std::map<std::string, std::string>{
+            {name + "/coremldata.bin", "x"},
+            {name + "/model.mil",
+             "program(1.3)\n[buildInfo = dict<string, string>({})]\n{\nfunc main<ios17>(" + inputs + ") {\n" +
+                 result + " = relu(x = decoder_step)[name = string(\"result\")];\n} -> (result);\n}\n"}};
+    };
+    const std::string step = tensor("decoder_step", "1, 640, 1");
+    std::map<std::string, std::string> models{{"parakeet_vocab.json", R"(["a"])"}};
+    models.merge(network("Preprocessor.mlmodelc", step));
+    models.merge(network("Decoder.mlmodelc", tensor("h_in", "1, 1, 640") + ", " + step));
+    models.merge(network("JointDecision.mlmodelc", tensor("encoder_step", "1, 512, 1") + ", " + step));
+    server.add("VantorInference/parakeet-tdt-ctc-110m-coreml", models);
+    const AsrModels::Options options{.version = AsrModelVersion::tdtCtc110m};
+    const Path fused = root / "parakeet-tdt-ctc-110m";
+    EXPECT_FALSE(AsrModels::load(options, fused).ctcHead); // the other repository isn't there
+    EXPECT_TRUE(logged("CTC head model not available: "));
+
+    std::map<std::string, std::string> others = network("CtcHead.mlmodelc", step);
+    others.merge(network("AudioEncoder.mlmodelc", step));
+    server.add("VantorInference/parakeet-ctc-110m-coreml", others);
+    const AsrModels loaded = AsrModels::load(options, fused);
+    EXPECT_TRUE(loaded.ctcHead);
+    EXPECT_FALSE(loaded.encoder);
+    EXPECT_TRUE(files::exists(root / "parakeet-ctc-110m-coreml/CtcHead.mlmodelc"));
+    EXPECT_FALSE(files::exists(root / "parakeet-ctc-110m-coreml/AudioEncoder.mlmodelc"));
+}
+
 TEST_F(AsrModelsTest, ValidMeansThatAllOpen) {
     const test::ScopedEnvironment data("XDG_DATA_HOME", root.path().string());
     const Path cache = AsrModels::defaultCacheDirectory(AsrModelVersion::v2);

@@ -10,7 +10,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <numeric>
 
 using namespace vantor;
 using namespace diarizationModels;
@@ -86,12 +85,6 @@ SegmentationOutput windows(const std::vector<std::string>& frames) {
     return output;
 }
 
-ArrayAudioSampleSource ramp(std::int64_t count) {
-    std::vector<float> samples(std::size_t(count), 0);
-    std::iota(samples.begin(), samples.end(), 1.0f);
-    return ArrayAudioSampleSource(samples);
-}
-
 } // namespace
 
 TEST(WeightInterpolation, KeepsFrameCentresInPlace) {
@@ -126,7 +119,7 @@ TEST(SilenceAwareFbank, CentresOnTheFramesWithSound) {
 TEST(OfflineEmbeddingExtractor, ListensToEachSpeakerWhoHasEnoughToHimself) {
     ScriptedNetworks networks;
     const auto found = networks.extractor().extractEmbeddings(
-        ramp(2500), windows({
+        Ramp(2500), windows({
                         "..1111bbb.", // the second speaker never talks alone
                         "2223333333", // 3 and 7 frames
                         "1.22......", // one frame is under a fifth of the window
@@ -157,12 +150,12 @@ TEST(OfflineEmbeddingExtractor, ListensToEachSpeakerWhoHasEnoughToHimself) {
 TEST(OfflineEmbeddingExtractor, AFullMaskStandsInForTooShortACleanOne) {
     ScriptedNetworks networks;
     networks.config.embedding.minSegmentDurationSeconds = 0.5;
-    const auto found = networks.extractor().extractEmbeddings(ramp(1000), windows({"111bbb...."}));
+    const auto found = networks.extractor().extractEmbeddings(Ramp(1000), windows({"111bbb...."}));
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0].endFrame, 5);
 
     networks.config.embedding.excludeOverlap = false;
-    EXPECT_EQ(networks.extractor().extractEmbeddings(ramp(1000), windows({"111bbb...."})).size(), 2u);
+    EXPECT_EQ(networks.extractor().extractEmbeddings(Ramp(1000), windows({"111bbb...."})).size(), 2u);
 }
 
 TEST(OfflineEmbeddingExtractor, SimilarMasksShareAnEmbeddingWithinABatch) {
@@ -170,7 +163,7 @@ TEST(OfflineEmbeddingExtractor, SimilarMasksShareAnEmbeddingWithinABatch) {
     const auto runs = [&](OfflineDiarizerConfig::EmbeddingSkipStrategy strategy) {
         ScriptedNetworks networks;
         networks.config.embedding.skipStrategy = strategy;
-        const auto found = networks.extractor().extractEmbeddings(ramp(6000), windows(frames));
+        const auto found = networks.extractor().extractEmbeddings(Ramp(6000), windows(frames));
         EXPECT_EQ(found.size(), 6u);
         return networks.embeddings - 1; // without the warm-up
     };
@@ -183,14 +176,14 @@ TEST(OfflineEmbeddingExtractor, ProjectsInBatchesAndDropsWindowsPastTheEnd) {
     ScriptedNetworks networks;
     const std::vector<std::string> frames(7, "1111.22222");
     // Two windows lie wholly behind the end.
-    const auto found = networks.extractor().extractEmbeddings(ramp(4500), windows(frames));
+    const auto found = networks.extractor().extractEmbeddings(Ramp(4500), windows(frames));
     EXPECT_EQ(found.size(), 10u);
     // Each batch follows a warm-up of one.
     EXPECT_THAT(networks.projections, ElementsAre(1, 4, 1, 4, 1, 2));
     EXPECT_EQ(networks.sounds.size(), 6u);
 
-    EXPECT_TRUE(networks.extractor(false).extractEmbeddings(ramp(1000), windows({".........."})).empty());
-    EXPECT_THROW(networks.extractor(false).extractEmbeddings(ramp(1000), windows({"1111......"})),
+    EXPECT_TRUE(networks.extractor(false).extractEmbeddings(Ramp(1000), windows({".........."})).empty());
+    EXPECT_THROW(networks.extractor(false).extractEmbeddings(Ramp(1000), windows({"1111......"})),
                  OfflineDiarizationError);
 }
 
@@ -240,15 +233,15 @@ TEST(SpanEmbedding, PiecesAreNearlyEqualAndFilledByRepetition) {
     ScriptedNetworks networks;
     const auto extractor = networks.extractor(false);
     const std::vector<Extractor::Span> spans{{0.5, 0.9}, {1, 3.1}};
-    const auto embeddings = extractor.embedSpans(ramp(4000), spans);
+    const auto embeddings = extractor.embedSpans(Ramp(4000), spans);
     ASSERT_EQ(networks.sounds.size(), 4u);
     EXPECT_EQ(networks.sounds[0][399], 900);
     EXPECT_EQ(networks.sounds[0][400], 501);
     EXPECT_EQ(embeddings[0][0], 501);
     EXPECT_EQ(embeddings[0][1], weightFrames);
     EXPECT_FLOAT_EQ(embeddings[1][0], (1001 + 1701 + 2401) / 3.0f);
-    EXPECT_EQ(extractor.embedSpan(ramp(4000), 1, 3.1)[0], 1001); // only its first window
-    EXPECT_TRUE(extractor.embedSpans(ramp(4000), {}).empty());
+    EXPECT_EQ(extractor.embedSpan(Ramp(4000), 1, 3.1)[0], 1001); // only its first window
+    EXPECT_TRUE(extractor.embedSpans(Ramp(4000), {}).empty());
 }
 
 TEST(SpanEmbedding, ImpossibleSpansAreNamed) {

@@ -10,7 +10,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <numeric>
 
 using namespace vantor;
 using namespace diarizationModels;
@@ -19,12 +18,6 @@ using testing::ElementsAre;
 namespace {
 
 /// Samples 1, 2, 3, ...
-ArrayAudioSampleSource ramp(std::int64_t count) {
-    std::vector<float> samples(std::size_t(count), 0);
-    std::iota(samples.begin(), samples.end(), 1.0f);
-    return ArrayAudioSampleSource(samples);
-}
-
 /// Answers every frame with the same scores, and keeps what it was given.
 struct ScriptedSegmentation {
     std::vector<float> scores;
@@ -51,7 +44,7 @@ TEST(OfflineSegmentation, WindowsCoverTheRecordingAndEndInSilence) {
                                                           {100000, 4}, {160000, 5}, {160001, 6}};
     for (const auto& [samples, windows] : cases) {
         ScriptedSegmentation script{{1, 0}};
-        const auto output = OfflineSegmentationProcessor::process(ramp(samples), script.model(), {});
+        const auto output = OfflineSegmentationProcessor::process(Ramp(samples), script.model(), {});
         EXPECT_EQ(output.numChunks, windows) << samples;
         EXPECT_EQ(output.chunkOffsets.back(), 2.0 * (windows - 1));
         EXPECT_EQ(output.frameDuration, 2.5);
@@ -69,7 +62,7 @@ TEST(OfflineSegmentation, BatchesHoldThirtyTwoWindows) {
     ScriptedSegmentation script{{1, 0}};
     std::vector<int> delivered;
     const auto output = OfflineSegmentationProcessor::process(
-        ramp(33 * 32000), script.model(), {}, [&](SegmentationChunk chunk) {
+        Ramp(33 * 32000), script.model(), {}, [&](SegmentationChunk chunk) {
             delivered.push_back(chunk.chunkIndex);
             return chunk.chunkIndex < 2 ? SegmentationChunkContinuation::proceed
                                         : SegmentationChunkContinuation::stop;
@@ -83,7 +76,7 @@ TEST(OfflineSegmentation, BatchesHoldThirtyTwoWindows) {
 
     // Without a dimension for the windows only the first of a batch can be told.
     ScriptedSegmentation flat{{1, 0}, false};
-    EXPECT_EQ(OfflineSegmentationProcessor::process(ramp(4 * 32000), flat.model(), {}).numChunks, 1);
+    EXPECT_EQ(OfflineSegmentationProcessor::process(Ramp(4 * 32000), flat.model(), {}).numChunks, 1);
 }
 
 TEST(OfflineSegmentation, TheBestClassNamesTheSpeakers) {
@@ -94,7 +87,7 @@ TEST(OfflineSegmentation, TheBestClassNamesTheSpeakers) {
     };
     for (const auto& [scores, speakers] : cases) {
         ScriptedSegmentation script{scores};
-        const auto output = OfflineSegmentationProcessor::process(ramp(1), script.model(), {});
+        const auto output = OfflineSegmentationProcessor::process(Ramp(1), script.model(), {});
         EXPECT_THAT(output.speakerWeights[0].row(3), testing::ElementsAreArray(speakers));
         float total = 0;
         for (float logProb : output.logProbs[0].row(3)) total += std::exp(logProb);
@@ -105,7 +98,7 @@ TEST(OfflineSegmentation, TheBestClassNamesTheSpeakers) {
 TEST(OfflineSegmentation, SaysWhyItFailed) {
     const auto failure = [](std::int64_t samples, const platform::MLModel& model) -> std::string {
         try {
-            OfflineSegmentationProcessor::process(ramp(samples), model, {});
+            OfflineSegmentationProcessor::process(Ramp(samples), model, {});
         } catch (const OfflineDiarizationError& error) {
             return error.what();
         }

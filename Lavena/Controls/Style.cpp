@@ -1,9 +1,13 @@
 #include "Lavena/Controls/Style.h"
 
+#include "Lavena/Controls/Look.h"
+
 #include <QApplication>
 #include <QFontMetricsF>
+#include <QPainter>
 #include <QPalette>
 
+#include <algorithm>
 #include <cmath>
 
 namespace lavena::Style {
@@ -12,31 +16,79 @@ namespace {
 
 struct Pair {
     QRgb light, dark;
+
+    QColor of(bool dark) const { return QColor::fromRgb(dark ? this->dark : light); }
 };
 
-QColor chosen(Pair pair) { return QColor::fromRgb(isDark() ? pair.dark : pair.light); }
+constexpr Pair surface{0xfafafb, 0x1f2125}, sidebar{0xeeeff2, 0x292b30}, hairline{0xdcdee3, 0x3a3d44},
+    text{0x1d1f24, 0xeceef2}, softer{0x6b7078, 0xa0a5ae}, accent{0x2f6fde, 0x7aa8ff},
+    onAccent{0xffffff, 0x1d1f24}, recording{0xd5342b, 0xff6b61}, done{0x2b8a4b, 0x63c986},
+    act{0xb66a00, 0xf0a545};
 
-QFont scaled(double factor, QFont::Weight weight) {
-    QFont font = QApplication::font();
-    font.setPointSizeF(font.pointSizeF() * factor);
-    font.setWeight(weight);
-    return font;
+QColor mixed(const QColor& a, const QColor& b, double shareOfB) {
+    const auto mix = [shareOfB](float x, float y) { return float(x + (y - x) * shareOfB); };
+    return QColor::fromRgbF(mix(a.redF(), b.redF()), mix(a.greenF(), b.greenF()), mix(a.blueF(), b.blueF()));
 }
 
 } // namespace
 
-void prepare(QApplication&) {}
+void prepare(QApplication& application) {
+    const bool hasColours = QApplication::palette() != application.style()->standardPalette();
+    const bool dark = isDark();
+    QApplication::setStyle(new Look(application.style()->name()));
+    if (!hasColours) useOwnColours(dark);
+    // What Qt takes where no desktop names a font, and too small to read for long.
+    if (QFont font = QApplication::font(); font.family() == "Sans Serif" && font.pointSizeF() == 9) {
+        font.setPointSizeF(10.5);
+        QApplication::setFont(font);
+    }
+}
+
+void useOwnColours(bool dark) {
+    QPalette palette(text.of(dark), sidebar.of(dark), QColor(), QColor(), QColor(), text.of(dark),
+                     onAccent.of(dark), surface.of(dark), sidebar.of(dark));
+    const auto shade = [&](double share) {
+        return mixed(sidebar.of(dark), dark ? Qt::black : text.of(dark), share);
+    };
+    palette.setColor(QPalette::Light, mixed(sidebar.of(dark), Qt::white, dark ? 0.1 : 0.8));
+    palette.setColor(QPalette::Midlight, shade(0.05));
+    palette.setColor(QPalette::Mid, shade(0.15));
+    palette.setColor(QPalette::Dark, shade(0.3));
+    palette.setColor(QPalette::Shadow, shade(0.6));
+    palette.setColor(QPalette::AlternateBase, sidebar.of(dark));
+    palette.setColor(QPalette::Highlight, accent.of(dark));
+    palette.setColor(QPalette::HighlightedText, onAccent.of(dark));
+    palette.setColor(QPalette::Link, accent.of(dark));
+    palette.setColor(QPalette::LinkVisited, accent.of(dark));
+    palette.setColor(QPalette::PlaceholderText, softer.of(dark));
+    palette.setColor(QPalette::ToolTipBase, sidebar.of(dark));
+    palette.setColor(QPalette::ToolTipText, text.of(dark));
+    for (const auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, mixed(softer.of(dark), surface.of(dark), 0.4));
+    QApplication::setPalette(palette);
+}
 
 int step(double quarters) {
     return int(std::lround(quarters * QFontMetricsF(QApplication::font()).lineSpacing() / 4));
 }
 
 int cornerRadius() { return 8; }
-int symbolSize() { return 16; }
+int symbolSize() { return std::max(16, step(3.4)); }
+
+QFont font(TextSize size, QFont::Weight weight) {
+    QFont font = QApplication::font();
+    const double factor = size == TextSize::title ? 1.12 : size == TextSize::caption ? 0.86 : 1;
+    if (font.pointSizeF() > 0)
+        font.setPointSizeF(font.pointSizeF() * factor);
+    else // a desktop that counts in pixels
+        font.setPixelSize(int(std::lround(font.pixelSize() * factor)));
+    font.setWeight(weight);
+    return font;
+}
 
 QFont body() { return QApplication::font(); }
-QFont title() { return scaled(1.1, QFont::DemiBold); }
-QFont caption() { return scaled(0.85, QFont::Normal); }
+QFont title() { return font(TextSize::title, QFont::DemiBold); }
+QFont caption() { return font(TextSize::caption, QFont::Normal); }
 
 bool isDark() {
     const QPalette palette = QApplication::palette();
@@ -45,29 +97,52 @@ bool isDark() {
 
 QColor colour(Colour colour) {
     const QPalette palette = QApplication::palette();
+    const bool dark = isDark();
     switch (colour) {
     case Colour::surface:
         return palette.color(QPalette::Base);
     case Colour::sidebar:
         return palette.color(QPalette::Window);
+    case Colour::raised:
+        return mixed(palette.color(QPalette::Base), Qt::white, dark ? 0.05 : 1);
     case Colour::text:
         return palette.color(QPalette::Text);
     case Colour::accent:
         return palette.color(QPalette::Highlight);
+    case Colour::onAccent:
+        return palette.color(QPalette::HighlightedText);
     case Colour::hairline:
-        return chosen({0xdcdee3, 0x3a3d44});
+        return hairline.of(dark);
     case Colour::softer:
-        return chosen({0x6b7078, 0xa0a5ae});
+        return softer.of(dark);
     case Colour::recording:
-        return chosen({0xd5342b, 0xff6b61});
+        return recording.of(dark);
     case Colour::done:
-        return chosen({0x2b8a4b, 0x63c986});
+        return done.of(dark);
     case Colour::act:
-        return chosen({0xb66a00, 0xf0a545});
+        return act.of(dark);
     case Colour::running:
-        return chosen({0x2f6fde, 0x7aa8ff});
+        return accent.of(dark);
     }
     return {};
+}
+
+QColor colour(Colour name, double opacity) {
+    QColor tint = colour(name);
+    tint.setAlphaF(float(opacity));
+    return tint;
+}
+
+void drawBox(QPainter& painter, const QRectF& box, const QColor& fill, const QColor& border, double radius,
+             double borderWidth) {
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    const bool hasBorder = border.alpha() > 0;
+    const double inset = hasBorder ? borderWidth / 2 : 0;
+    painter.setPen(hasBorder ? QPen(border, borderWidth) : Qt::NoPen);
+    painter.setBrush(fill);
+    painter.drawRoundedRect(box.adjusted(inset, inset, -inset, -inset), radius - inset, radius - inset);
+    painter.restore();
 }
 
 } // namespace lavena::Style

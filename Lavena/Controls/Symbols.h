@@ -4,6 +4,8 @@
 
 #include <QIcon>
 
+class QPainter;
+
 namespace lavena {
 
 /// The window's symbols, drawn for Lavena in one style.
@@ -13,6 +15,8 @@ enum class Symbol {
     checkmark,
     checkmarkCircle,
     checkmarkCircleFilled,
+    chevronDown,
+    chevronRight,
     circle,
     circleDashed,
     clock,
@@ -34,5 +38,7 @@ enum class Symbol {
 
 /// Sharp at every scale, in the colour that the role has when it is drawn; greyed where disabled.
 QIcon symbol(Symbol symbol, Style::Colour colour = Style::Colour::text);
+/// In the middle of the box, as large as everywhere.
+void drawSymbol(QPainter& painter, const QRectF& box, Symbol symbol, const QColor& colour);
 
 } // namespace lavena

@@ -1,0 +1,58 @@
+#include "Lavena/Controls/Alert.h"
+
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Texts/L.h"
+
+#include <QCheckBox>
+#include <QDialog>
+#include <QHBoxLayout>
+#include <QVBoxLayout>
+
+namespace lavena {
+
+Alert::Answer Alert::ask(QWidget* parent) const {
+    using Style::step;
+    QDialog dialog(parent);
+    dialog.setWindowTitle(plain(title));
+    auto* column = new QVBoxLayout(&dialog);
+    column->setContentsMargins(step(5), step(5), step(5), step(4));
+    column->setSpacing(step(2));
+    column->setSizeConstraint(QLayout::SetFixedSize);
+    auto* heading = new Label(title, Style::Colour::text, Style::TextSize::title, QFont::DemiBold);
+    auto* body = new Label(message);
+    for (Label* label : {heading, body}) {
+        label->setFixedWidth(step(84));
+        column->addWidget(label);
+    }
+    body->setVisible(!message.empty());
+    QCheckBox* suppress = nullptr;
+    if (!suppression.empty()) column->addWidget(suppress = new QCheckBox(plainForButton(suppression)));
+
+    auto* buttons = new QHBoxLayout;
+    buttons->setContentsMargins(0, step(2), 0, 0);
+    buttons->addStretch();
+    auto* no = makeButton(L::cancel(), [&dialog] { dialog.reject(); });
+    auto* yes = makeButton(accept, [&dialog] { dialog.accept(); });
+    buttons->addWidget(no);
+    buttons->addWidget(yes);
+    column->addLayout(buttons);
+    if (isDangerous) {
+        QPalette palette = yes->palette();
+        palette.setColor(QPalette::ButtonText, Style::colour(Style::Colour::recording));
+        yes->setPalette(palette);
+    }
+    (isDangerous ? no : yes)->setDefault(true);
+    (isDangerous ? no : yes)->setFocus();
+
+    dialog.setAccessibleName(plain(title));
+    dialog.setAccessibleDescription(plain(message));
+    dialog.setModal(true);
+    dialog.show();
+    dialog.raise();
+    dialog.activateWindow();
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    return {isAccepted, isAccepted && suppress && suppress->isChecked()};
+}
+
+} // namespace lavena

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Lavena/Controls/Symbols.h"
+
+#include <QPushButton>
+#include <QToolButton>
+
+#include <functional>
+#include <string_view>
+
+namespace lavena {
+
+/// A button with a text. The one main button of a place is filled: `setDefault(true)`.
+QPushButton* makeButton(std::string_view title, std::function<void()> onPress);
+
+/// Just a symbol; its name is the tooltip, and what a screen reader says.
+class SymbolButton : public QToolButton {
+public:
+    SymbolButton(Symbol symbol, std::string_view name, std::function<void()> onPress = {});
+
+    void setSymbol(Symbol symbol, std::string_view name);
+};
+
+} // namespace lavena

@@ -1,0 +1,72 @@
+#include "Lavena/Controls/Card.h"
+
+#include "Lavena/Controls/Switch.h"
+
+#include <QHBoxLayout>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QVBoxLayout>
+
+namespace lavena {
+
+Card::Card(QWidget* parent) : QWidget(parent), rows_(new QVBoxLayout(this)) {
+    rows_->setContentsMargins(1, 1, 1, 1);
+    rows_->setSpacing(1);
+}
+
+void Card::addRow(QWidget* row) {
+    if (row->layout())
+        row->layout()->setContentsMargins(Style::step(3), Style::step(2), Style::step(3), Style::step(2));
+    rows_->addWidget(row);
+}
+
+void Card::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    Style::drawBox(painter, rect(), Style::colour(Style::Colour::raised),
+                   Style::colour(Style::Colour::hairline), Style::cornerRadius() + 2);
+    bool isFirst = true;
+    for (int i = 0; i < rows_->count(); ++i) {
+        const QWidget* row = rows_->itemAt(i)->widget();
+        if (row->isHidden()) continue;
+        if (!isFirst) painter.fillRect(0, row->y() - 1, width(), 1, Style::colour(Style::Colour::hairline));
+        isFirst = false;
+    }
+}
+
+CardRow::CardRow(std::string_view title, std::string_view help, QWidget* control)
+    : title_(new Label(title)),
+      help_(new Label(help, Style::Colour::softer, Style::TextSize::caption)),
+      control_(control) {
+    auto* texts = new QVBoxLayout;
+    texts->setSpacing(Style::step(0.25));
+    texts->addStretch();
+    texts->addWidget(title_);
+    texts->addWidget(help_);
+    texts->addStretch();
+    help_->setVisible(!help.empty());
+    auto* line = new QHBoxLayout(this);
+    line->setSpacing(Style::step(3));
+    line->addLayout(texts, 1);
+    if (control) line->addWidget(control, 0, Qt::AlignVCenter);
+    setTitle(title);
+}
+
+void CardRow::setTitle(std::string_view title) {
+    title_->setText(title);
+    if (control_ && (control_->accessibleName().isEmpty() || control_->accessibleName() == title_->text()))
+        control_->setAccessibleName(plain(title));
+}
+
+void CardRow::setHelp(std::string_view help) {
+    help_->setText(help);
+    help_->setVisible(!help.empty());
+}
+
+/// The whole row belongs to its switch.
+void CardRow::mouseReleaseEvent(QMouseEvent* event) {
+    auto* toggle = dynamic_cast<Switch*>(control_);
+    if (toggle && toggle->isEnabled() && event->button() == Qt::LeftButton && rect().contains(event->pos()))
+        toggle->click();
+}
+
+} // namespace lavena

@@ -1,0 +1,81 @@
+#include "Lavena/Controls/Label.h"
+
+#include <QEvent>
+#include <QHelpEvent>
+#include <QPainter>
+#include <QStyle>
+#include <QToolTip>
+
+namespace lavena {
+
+QString plain(std::string_view text) { return QString::fromUtf8(text.data(), qsizetype(text.size())); }
+QString plainForButton(std::string_view text) { return plain(text).replace('&', "&&"); }
+QString plainForToolTip(std::string_view text) {
+    return text.empty() ? QString() : "<qt>" + plain(text).toHtmlEscaped() + "</qt>";
+}
+
+Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, QFont::Weight weight)
+    : colour_(colour), size_(size), weight_(weight) {
+    setTextFormat(Qt::PlainText);
+    setWordWrap(true);
+    setText(text);
+    takeLook();
+}
+
+void Label::setText(std::string_view text) {
+    if (const QString changed = plain(text); changed != this->text()) QLabel::setText(changed);
+}
+
+void Label::setColour(Style::Colour colour) {
+    colour_ = colour;
+    takeLook();
+}
+
+Label* Label::selectable() {
+    setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    return this;
+}
+
+void Label::takeLook() {
+    const QFont font = Style::font(size_, weight_);
+    if (font != this->font()) setFont(font);
+    const QColor colour = Style::colour(colour_);
+    QPalette palette = this->palette();
+    if (colour == palette.color(QPalette::Active, QPalette::WindowText)) return;
+    palette.setColor(QPalette::WindowText, colour);
+    palette.setColor(QPalette::Disabled, QPalette::WindowText, Style::colour(colour_, 0.4));
+    setPalette(palette);
+}
+
+void Label::changeEvent(QEvent* event) {
+    QLabel::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) takeLook();
+}
+
+QSize LineLabel::sizeHint() const {
+    const QMargins margins = contentsMargins();
+    return {fontMetrics().horizontalAdvance(text()) + margins.left() + margins.right() + 1,
+            fontMetrics().height() + margins.top() + margins.bottom()};
+}
+
+QSize LineLabel::minimumSizeHint() const {
+    return {std::min(sizeHint().width(), fontMetrics().averageCharWidth() * 8), sizeHint().height()};
+}
+
+void LineLabel::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    const QRect box = contentsRect();
+    // Line breaks in a title must not hide what follows.
+    const QString line = text().simplified();
+    style()->drawItemText(&painter, box, int(Qt::AlignVCenter | Qt::TextSingleLine), palette(), isEnabled(),
+                          fontMetrics().elidedText(line, Qt::ElideMiddle, box.width()), QPalette::WindowText);
+}
+
+bool LineLabel::event(QEvent* event) {
+    if (event->type() != QEvent::ToolTip || sizeHint().width() <= width()) return Label::event(event);
+    QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), plainForToolTip(text().toStdString()),
+                       this);
+    return true;
+}
+
+} // namespace lavena

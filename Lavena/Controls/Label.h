@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Lavena/Controls/Style.h"
+
+#include <QLabel>
+#include <QString>
+
+#include <string_view>
+
+namespace lavena {
+
+// Much of what is shown was written or said by strangers. Qt takes "<" for the start of HTML in some places
+// and
+// "&" for the mark of a key in others; these give it text that it shows as it stands.
+
+/// For labels of this file, fields, titles and accessible names.
+QString plain(std::string_view text);
+/// For buttons, menus and tabs.
+QString plainForButton(std::string_view text);
+/// For tooltips and standard message boxes.
+QString plainForToolTip(std::string_view text);
+
+/// Text as it stands, on as many lines as it needs. Follows the desktop's font and colours.
+class Label : public QLabel {
+public:
+    explicit Label(std::string_view text = {}, Style::Colour colour = Style::Colour::text,
+                   Style::TextSize size = Style::TextSize::body, QFont::Weight weight = QFont::Normal);
+
+    void setText(std::string_view text);
+    void setColour(Style::Colour colour);
+    /// The user can mark and copy it, by keyboard too.
+    Label* selectable();
+
+protected:
+    void changeEvent(QEvent* event) override;
+
+private:
+    void takeLook();
+
+    Style::Colour colour_;
+    const Style::TextSize size_;
+    const QFont::Weight weight_;
+};
+
+/// One line, shortened in the middle where there is no room; then the whole text is its tooltip.
+class LineLabel : public Label {
+public:
+    using Label::Label;
+
+    QSize minimumSizeHint() const override;
+    QSize sizeHint() const override;
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    bool event(QEvent* event) override;
+};
+
+} // namespace lavena

@@ -1,0 +1,310 @@
+#include "Lavena/Controls/Look.h"
+
+#include "Lavena/Controls/Style.h"
+#include "Lavena/Controls/Symbols.h"
+
+#include <QPainter>
+#include <QStyleOption>
+
+#include <algorithm>
+
+namespace lavena {
+
+namespace {
+
+using Style::Colour;
+using Style::colour;
+using Style::step;
+
+bool isEnabled(const QStyleOption& option) { return option.state & QStyle::State_Enabled; }
+
+/// Only those who use the keyboard need to see where they are.
+bool showsFocus(const QStyleOption& option) {
+    return option.state & QStyle::State_HasFocus && option.state & QStyle::State_KeyboardFocusChange;
+}
+
+/// What a pointer over it, or a press, adds.
+void drawTouch(const QStyleOption& option, QPainter& painter, const QRectF& box) {
+    if (!isEnabled(option)) return;
+    if (option.state & (QStyle::State_Sunken | QStyle::State_On))
+        Style::drawBox(painter, box, colour(Colour::text, 0.12));
+    else if (option.state & QStyle::State_MouseOver)
+        Style::drawBox(painter, box, colour(Colour::text, 0.05));
+}
+
+void drawButton(const QStyleOption& option, QPainter& painter) {
+    const QRectF box = option.rect;
+    const auto* button = qstyleoption_cast<const QStyleOptionButton*>(&option);
+    const bool isFlat = button && button->features & QStyleOptionButton::Flat;
+    const bool isMain = button && button->features & QStyleOptionButton::DefaultButton;
+    if (isMain)
+        Style::drawBox(painter, box, colour(Colour::accent, isEnabled(option) ? 1 : 0.4));
+    else if (!isFlat)
+        Style::drawBox(painter, box, colour(Colour::raised), colour(Colour::hairline));
+    drawTouch(option, painter, box);
+    if (showsFocus(option))
+        Style::drawBox(painter, isMain ? box.adjusted(2, 2, -2, -2) : box, Qt::transparent,
+                       colour(isMain ? Colour::onAccent : Colour::accent), Style::cornerRadius(), 2);
+}
+
+void drawField(const QStyleOption& option, QPainter& painter) {
+    const bool hasFocus = option.state & QStyle::State_HasFocus;
+    Style::drawBox(painter, option.rect, colour(Colour::raised, isEnabled(option) ? 1 : 0.5),
+                   colour(hasFocus ? Colour::accent : Colour::hairline), Style::cornerRadius(),
+                   hasFocus ? 2 : 1);
+}
+
+void drawMark(const QStyleOption& option, QPainter& painter, bool isRound) {
+    const QRectF box = option.rect;
+    const bool isOn = option.state & (QStyle::State_On | QStyle::State_NoChange);
+    const double radius = isRound ? box.width() / 2 : 4, strength = isEnabled(option) ? 1 : 0.4;
+    if (isOn)
+        Style::drawBox(painter, box, colour(Colour::accent, strength), Qt::transparent, radius);
+    else
+        Style::drawBox(painter, box, colour(Colour::raised), colour(Colour::softer, strength * 0.7), radius);
+    if (showsFocus(option))
+        Style::drawBox(painter, box.adjusted(-2, -2, 2, 2), Qt::transparent, colour(Colour::accent, 0.5),
+                       radius + 2, 2);
+    if (!isOn) return;
+    if (isRound) {
+        const double inset = box.width() * 0.3;
+        Style::drawBox(painter, box.adjusted(inset, inset, -inset, -inset), colour(Colour::onAccent),
+                       Qt::transparent, box.width());
+    } else {
+        drawSymbol(painter, box, Symbol::checkmark, colour(Colour::onAccent));
+    }
+}
+
+void drawScrollBar(const QStyleOptionSlider& option, QPainter& painter, const QRect& slider) {
+    if (option.minimum >= option.maximum) return;
+    const bool isUsed =
+        option.state & QStyle::State_MouseOver || option.activeSubControls & QStyle::SC_ScrollBarSlider;
+    const double inset = isUsed ? 2 : 3;
+    const QRectF handle = QRectF(slider).adjusted(inset, inset, -inset, -inset);
+    Style::drawBox(painter, handle, colour(Colour::text, isUsed ? 0.4 : 0.22), Qt::transparent,
+                   std::min(handle.width(), handle.height()) / 2);
+}
+
+/// A thin line; who shows it says the rest in words.
+void drawProgress(const QStyleOptionProgressBar& option, QPainter& painter) {
+    constexpr double height = 6;
+    QRectF bar(option.rect.x(), option.rect.center().y() - height / 2, option.rect.width(), height);
+    Style::drawBox(painter, bar, colour(Colour::text, 0.1), Qt::transparent, height / 2);
+    const double share =
+        double(option.progress - option.minimum) / std::max(1, option.maximum - option.minimum);
+    bar.setWidth(std::clamp(share, 0.0, 1.0) * bar.width());
+    if (bar.width() > 0)
+        Style::drawBox(painter, bar, colour(Colour::accent), Qt::transparent,
+                       std::min(height, bar.width()) / 2);
+}
+
+/// Half of a spin box's buttons.
+void drawArrow(QPainter& painter, const QRectF& box, bool isUp, const QColor& colour) {
+    const double y = isUp ? -1.5 : 1.5;
+    const QPointF points[] = {{-3, -y}, {0, y}, {3, -y}};
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(colour, 1.4, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter.translate(box.center());
+    painter.drawPolyline(points, 3);
+    painter.restore();
+}
+
+} // namespace
+
+void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                         const QWidget* widget) const {
+    switch (element) {
+    case PE_PanelButtonCommand:
+        return drawButton(*option, *painter);
+    case PE_PanelButtonTool:
+        drawTouch(*option, *painter, option->rect);
+        if (showsFocus(*option))
+            Style::drawBox(*painter, option->rect, Qt::transparent, colour(Colour::accent),
+                           Style::cornerRadius(), 2);
+        return;
+    case PE_PanelLineEdit:
+        if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+            frame && frame->lineWidth > 0)
+            drawField(*option, *painter);
+        return;
+    case PE_FrameLineEdit:  // part of the panel
+    case PE_FrameFocusRect: // each control shows its own
+    case PE_FrameButtonBevel:
+    case PE_FrameMenu:
+        return;
+    case PE_IndicatorCheckBox:
+        return drawMark(*option, *painter, false);
+    case PE_IndicatorRadioButton:
+        return drawMark(*option, *painter, true);
+    default:
+        QProxyStyle::drawPrimitive(element, option, painter, widget);
+    }
+}
+
+void Look::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+                       const QWidget* widget) const {
+    switch (element) {
+    case CE_PushButtonLabel:
+        if (QStyleOptionButton button = *qstyleoption_cast<const QStyleOptionButton*>(option);
+            button.features & QStyleOptionButton::DefaultButton) {
+            button.palette.setColor(QPalette::ButtonText, colour(Colour::onAccent));
+            return QProxyStyle::drawControl(element, &button, painter, widget);
+        }
+        break;
+    case CE_MenuBarEmptyArea:
+        return;
+    case CE_MenuBarItem: {
+        const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        if (option->state & State_Selected && isEnabled(*option))
+            Style::drawBox(*painter, option->rect,
+                           colour(Colour::text, option->state & State_Sunken ? 0.12 : 0.07));
+        const int underline = styleHint(SH_UnderlineShortcut, option, widget, nullptr) ? Qt::TextShowMnemonic
+                                                                                       : Qt::TextHideMnemonic;
+        return drawItemText(painter, option->rect, Qt::AlignCenter | Qt::TextSingleLine | underline,
+                            option->palette, isEnabled(*option), item->text, QPalette::WindowText);
+    }
+    case CE_Splitter:
+        return painter->fillRect(option->rect, colour(Colour::hairline));
+    case CE_ProgressBar:
+        return drawProgress(*qstyleoption_cast<const QStyleOptionProgressBar*>(option), *painter);
+    default:
+        break;
+    }
+    QProxyStyle::drawControl(element, option, painter, widget);
+}
+
+void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option, QPainter* painter,
+                              const QWidget* widget) const {
+    switch (control) {
+    case CC_ScrollBar:
+        return drawScrollBar(*qstyleoption_cast<const QStyleOptionSlider*>(option), *painter,
+                             subControlRect(control, option, SC_ScrollBarSlider, widget));
+    case CC_ComboBox: {
+        const auto* combo = qstyleoption_cast<const QStyleOptionComboBox*>(option);
+        combo->editable ? drawField(*option, *painter) : drawButton(*option, *painter);
+        return drawSymbol(*painter, subControlRect(control, option, SC_ComboBoxArrow, widget),
+                          Symbol::chevronDown, colour(Colour::softer, isEnabled(*option) ? 1 : 0.4));
+    }
+    case CC_SpinBox:
+        drawField(*option, *painter);
+        for (const SubControl part : {SC_SpinBoxUp, SC_SpinBoxDown}) {
+            const bool isUsed = option->activeSubControls == part && isEnabled(*option);
+            drawArrow(*painter, subControlRect(control, option, part, widget), part == SC_SpinBoxUp,
+                      colour(isUsed ? Colour::accent : Colour::softer, isEnabled(*option) ? 1 : 0.4));
+        }
+        return;
+    default:
+        QProxyStyle::drawComplexControl(control, option, painter, widget);
+    }
+}
+
+QSize Look::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
+                             const QWidget* widget) const {
+    switch (type) {
+    case CT_PushButton: {
+        const auto* button = qstyleoption_cast<const QStyleOptionButton*>(option);
+        const bool isTextless = button && button->text.isEmpty();
+        return contents + QSize(isTextless ? step(2.5) : step(5), step(2.5));
+    }
+    case CT_LineEdit:
+        return contents + QSize(step(3), step(2));
+    case CT_ComboBox:
+        return contents + QSize(step(3) + Style::symbolSize() + step(2), step(2.5));
+    case CT_SpinBox:
+        return contents + QSize(step(1.5) + step(4), step(1));
+    case CT_ProgressBar:
+        return {step(30), step(2)};
+    case CT_ToolButton:
+        return contents + QSize(step(2), step(2));
+    case CT_MenuBarItem:
+        return contents + QSize(step(3.5), step(2));
+    default:
+        return QProxyStyle::sizeFromContents(type, option, contents, widget);
+    }
+}
+
+QRect Look::subElementRect(SubElement element, const QStyleOption* option, const QWidget* widget) const {
+    if (element == SE_LineEditContents)
+        if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+            frame && frame->lineWidth > 0)
+            return option->rect.adjusted(step(1.5), 0, -step(1.5), 0);
+    return QProxyStyle::subElementRect(element, option, widget);
+}
+
+QRect Look::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
+                           const QWidget* widget) const {
+    const QRect all = option->rect;
+    if (control == CC_ComboBox && part != SC_ComboBoxListBoxPopup) {
+        const int arrow = Style::symbolSize() + step(2);
+        const QRect rect = part == SC_ComboBoxArrow ? QRect(all.right() - arrow, all.y(), arrow, all.height())
+                           : part == SC_ComboBoxEditField ? all.adjusted(step(2), 1, -arrow - step(0.5), -1)
+                                                          : all;
+        return visualRect(option->direction, all, rect);
+    }
+    if (const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
+        control == CC_ScrollBar && bar) {
+        // No buttons at the ends.
+        if (part == SC_ScrollBarAddLine || part == SC_ScrollBarSubLine) return {};
+        if (part == SC_ScrollBarGroove) return all;
+        const bool isUpright = bar->orientation == Qt::Vertical;
+        const int length = isUpright ? all.height() : all.width();
+        const double range = double(bar->maximum) - bar->minimum;
+        const int handle = range <= 0 ? length
+                                      : std::clamp(int(length * (bar->pageStep / (range + bar->pageStep))),
+                                                   std::min(length, step(8)), length);
+        const int start = sliderPositionFromValue(bar->minimum, bar->maximum, bar->sliderPosition,
+                                                  length - handle, bar->upsideDown);
+        const auto stretch = [&](int from, int to) {
+            return isUpright ? QRect(all.x(), all.y() + from, all.width(), to - from)
+                             : QRect(all.x() + from, all.y(), to - from, all.height());
+        };
+        if (part == SC_ScrollBarSlider) return stretch(start, start + handle);
+        if (part == SC_ScrollBarSubPage) return stretch(0, start);
+        if (part == SC_ScrollBarAddPage) return stretch(start + handle, length);
+    }
+    return QProxyStyle::subControlRect(control, option, part, widget);
+}
+
+int Look::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
+    switch (metric) {
+    case PM_ButtonShiftHorizontal:
+    case PM_ButtonShiftVertical:
+    case PM_MenuBarPanelWidth:
+    case PM_MenuBarHMargin:
+    case PM_MenuBarVMargin:
+    case PM_MenuBarItemSpacing:
+        return 0;
+    case PM_ScrollBarExtent:
+        return 12;
+    case PM_ScrollBarSliderMin:
+        return step(8);
+    case PM_IndicatorWidth:
+    case PM_IndicatorHeight:
+    case PM_ExclusiveIndicatorWidth:
+    case PM_ExclusiveIndicatorHeight:
+    case PM_SmallIconSize:
+    case PM_ButtonIconSize:
+        return Style::symbolSize();
+    case PM_CheckBoxLabelSpacing:
+    case PM_RadioButtonLabelSpacing:
+        return step(1.5);
+    default:
+        return QProxyStyle::pixelMetric(metric, option, widget);
+    }
+}
+
+int Look::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                    QStyleHintReturn* returned) const {
+    switch (hint) {
+    case SH_ComboBox_Popup: // a list that scrolls, for a hundred languages
+    case SH_ScrollView_FrameOnlyAroundContents:
+        return 0;
+    case SH_EtchDisabledText:
+        return 0;
+    default:
+        return QProxyStyle::styleHint(hint, option, widget, returned);
+    }
+}
+
+} // namespace lavena

@@ -1,0 +1,46 @@
+#include "Lavena/Controls/Switch.h"
+
+#include "Lavena/Controls/Style.h"
+
+#include <QPainter>
+
+namespace lavena {
+
+namespace {
+
+constexpr int ring = 3; ///< room for the mark of the keyboard's focus
+
+}
+
+Switch::Switch(std::function<void(bool)> onChange) {
+    setCheckable(true);
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    setFocusPolicy(Qt::StrongFocus);
+    if (onChange) connect(this, &QAbstractButton::clicked, this, std::move(onChange));
+}
+
+QSize Switch::sizeHint() const { return {Style::step(7.5) + 2 * ring, Style::step(4.25) + 2 * ring}; }
+
+void Switch::paintEvent(QPaintEvent*) {
+    using Style::Colour;
+    QPainter painter(this);
+    const QRectF track = QRectF(rect()).adjusted(ring, ring, -ring, -ring);
+    const double radius = track.height() / 2, strength = isEnabled() ? 1 : 0.4;
+    Style::drawBox(painter, track,
+                   isChecked() ? Style::colour(Colour::accent, strength)
+                               : Style::colour(Colour::text, underMouse() && isEnabled() ? 0.2 : 0.14),
+                   Qt::transparent, radius);
+    const double side = track.height() - 4;
+    const bool isRight = isChecked() != (layoutDirection() == Qt::RightToLeft);
+    const QRectF knob(isRight ? track.right() - side - 2 : track.left() + 2, track.top() + 2, side, side);
+    Style::drawBox(painter, knob, isEnabled() ? Qt::white : QColor(255, 255, 255, 150), Qt::transparent,
+                   side / 2);
+    if (hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange))
+        Style::drawBox(painter, rect(), Qt::transparent, Style::colour(Colour::accent, 0.5), radius + ring,
+                       2);
+}
+
+void Switch::enterEvent(QEnterEvent*) { update(); }
+void Switch::leaveEvent(QEvent*) { update(); }
+
+} // namespace lavena

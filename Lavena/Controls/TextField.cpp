@@ -1,0 +1,88 @@
+#include "Lavena/Controls/TextField.h"
+
+#include "Lavena/Controls/Label.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QKeyEvent>
+#include <QPainter>
+
+#include <algorithm>
+#include <cmath>
+
+namespace lavena {
+
+TextField::TextField(std::string_view placeholder, int minimumLines, int maximumLines)
+    : minimumLines_(minimumLines), maximumLines_(maximumLines) {
+    setPlaceholderText(plain(placeholder));
+    setAccessibleName(plain(placeholder));
+    setFrameShape(NoFrame);
+    setTabChangesFocus(true);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    viewport()->setAutoFillBackground(false);
+    document()->setDocumentMargin(0);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    adjustHeight();
+    connect(this, &QPlainTextEdit::textChanged, this, [this] {
+        adjustHeight();
+        if (onChange) onChange();
+    });
+}
+
+std::string TextField::text() const { return toPlainText().toStdString(); }
+
+void TextField::setText(std::string_view text) {
+    if (plain(text) == toPlainText()) return;
+    const QSignalBlocker quietly(this);
+    setPlainText(plain(text));
+    adjustHeight();
+}
+
+void TextField::adjustHeight() {
+    using Style::step;
+    setViewportMargins(step(2), step(1.5), step(1), step(1.5));
+    // This document counts its height in lines.
+    const int lines =
+        std::clamp(int(document()->documentLayout()->documentSize().height()), minimumLines_, maximumLines_);
+    setVerticalScrollBarPolicy(lines < maximumLines_ ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
+    const int height = int(std::ceil(lines * QFontMetricsF(font()).lineSpacing())) + 2 * step(1.5);
+    if (height != this->height() || minimumHeight() != height) setFixedHeight(height);
+}
+
+QSize TextField::sizeHint() const { return {Style::step(40), height()}; }
+QSize TextField::minimumSizeHint() const { return {Style::step(20), height()}; }
+
+bool TextField::event(QEvent* event) {
+    if (event->type() == QEvent::Paint) {
+        using Style::Colour;
+        QPainter painter(this);
+        Style::drawBox(painter, rect(), Style::colour(Colour::raised, isEnabled() ? 1 : 0.5),
+                       Style::colour(hasFocus() ? Colour::accent : Colour::hairline), Style::cornerRadius(),
+                       hasFocus() ? 2 : 1);
+        return true;
+    }
+    if (event->type() == QEvent::FontChange) adjustHeight();
+    return QPlainTextEdit::event(event);
+}
+
+void TextField::keyPressEvent(QKeyEvent* event) {
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (isReturn && onReturn && !(event->modifiers() & ~Qt::KeypadModifier)) return onReturn();
+    QPlainTextEdit::keyPressEvent(event);
+}
+
+void TextField::focusInEvent(QFocusEvent* event) {
+    QPlainTextEdit::focusInEvent(event);
+    update();
+}
+
+void TextField::focusOutEvent(QFocusEvent* event) {
+    QPlainTextEdit::focusOutEvent(event);
+    update();
+}
+
+void TextField::resizeEvent(QResizeEvent* event) {
+    QPlainTextEdit::resizeEvent(event);
+    adjustHeight();
+}
+
+} // namespace lavena

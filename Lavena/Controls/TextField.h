@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QPlainTextEdit>
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace lavena {
+
+/// Plain text on as many lines as it needs, up to a limit; then it scrolls.
+class TextField : public QPlainTextEdit {
+public:
+    TextField(std::string_view placeholder, int minimumLines, int maximumLines);
+
+    std::string text() const;
+    void setText(std::string_view text); ///< tells nobody
+
+    std::function<void()> onChange;
+    std::function<void()> onReturn; ///< if set, only Shift and Return start a new line
+
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override;
+
+protected:
+    bool event(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    void adjustHeight();
+
+    const int minimumLines_, maximumLines_;
+};
+
+} // namespace lavena

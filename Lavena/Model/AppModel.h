@@ -112,6 +112,7 @@ public:
     void checkForUpdates(bool manual);
     DiagnosticsInfo diagnostics() const;
     void openThirdPartyNotices();
+    void openLink(std::string address); ///< only https, http and mailto
 
 private:
     struct Jobs; ///< one file for each kind of work

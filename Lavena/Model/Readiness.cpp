@@ -1,6 +1,7 @@
 #include "Lavena/Model/Jobs.h"
 #include "Lavena/Texts/L.h"
 #include "LavenaCore/Settings/ModelLocator.h"
+#include "Platform/Desktop/Opener.h"
 #include "Platform/Desktop/SingleInstance.h"
 
 #include <algorithm>
@@ -126,6 +127,10 @@ void AppModel::Jobs::open(std::function<void(platform::Opener&)> request) {
                            model.showError(L::describe(failure));
                        }
                    });
+}
+
+void AppModel::openLink(std::string address) {
+    jobs_->open([address = std::move(address)](platform::Opener& opener) { opener.openLink(address); });
 }
 
 // The speech model

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <chrono>
 #include <string>
 #include <vector>
 
@@ -110,4 +112,41 @@ TEST(ControlFlow, ALoopWithoutEndIsAnError) {
     const MLModel model(folder.path());
     EXPECT_THROW(model.prediction(input(4)), MLModelError);
     EXPECT_THAT(model.prediction(input(8))->multiArray("r")->toInts(), testing::ElementsAre(8));
+}
+
+// Recurrent layers arrive as loops that write each step into an array of all.
+TEST(ControlFlow, ALoopTakesTimeByItsRoundsNotByTheirSquare) {
+    const auto seconds = [](int rounds) {
+        const std::string count = std::to_string(rounds),
+                          all = "tensor<fp32, [" + count + ", 64]>"; // what every round changes a row of
+        const ModelFolder folder(
+            "func main<ios17>(" + all + R"( x) {
+            int32 i, )" +
+            all + R"( r = while_loop(loop_vars = (int32(0), x),
+                _cond = (int32 a, )" +
+            all + R"( b) { bool go = less(x = a, y = int32()" + count + R"()); } -> (go),
+                _body = (int32 a, )" +
+            all + R"( b) {
+                    int32 next = add(x = a, y = int32(1));
+                    tensor<int32, [1]> place = expand_dims(axes = tensor<int32, [1]>([0]), x = a);
+                    tensor<fp32, [1, 64]> row = gather(axis = int32(0), indices = place, x = b);
+                    tensor<fp32, [1, 64]> changed = tanh(x = row);
+                    )" +
+            all +
+            R"( written = scatter(axis = int32(0), data = b, indices = place, mode = string("update"), updates = changed);
+                } -> (next, written));
+            } -> (r);)");
+        const MLModel model(folder.path());
+        const MLDictionaryFeatureProvider input(
+            {{"x", MLMultiArray({rounds, 64}, MLMultiArrayDataType::float32)}});
+        double best = 1e9;
+        for (int i = 0; i < 5; ++i) {
+            const auto start = std::chrono::steady_clock::now();
+            model.prediction(input);
+            best = std::min(best,
+                            std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+        }
+        return best;
+    };
+    EXPECT_LT(seconds(8000), 100 * seconds(400)); // 20 times as long, or 400
 }

@@ -16,31 +16,59 @@ using namespace platform;
 // Models come from the network. However their files are damaged, loading and running them gives an error or a
 // result. Each run goes on where chance and the clock take it, but the first seeds are always the same.
 
-TEST(DamagedModels, AreRefusedOrRun) {
-    const Path source = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
-    const ModelFolder folder("");
-    std::filesystem::create_directory(folder.path() / "weights");
-    std::map<std::string, std::string> sound;
-    for (const char* file : {"model.mil", "metadata.json", "weights/weight.bin"}) {
-        sound[file] = files::read(source / file);
-        folder.write(file, sound[file]);
-    }
-    const MLMultiArray embeddings({2, 256}, MLMultiArrayDataType::float32);
-    const MLDictionaryFeatureProvider input({{"embeddings", embeddings}});
+namespace {
 
+/// Damages the files of a model one at a time, and uses what is left.
+template<typename Use>
+void damageAndUse(const Path& model, double seconds, const Use& use) {
+    const ModelFolder folder("");
+    std::filesystem::remove(folder.path() / "model.mil");
+    std::map<std::string, std::string> sound;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(model)) {
+        const std::string name = entry.path().lexically_relative(model);
+        if (entry.is_directory())
+            std::filesystem::create_directory(folder.path() / name);
+        else
+            folder.write(name, sound[name] = files::read(entry.path()));
+    }
     int ran = 0, refused = 0;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
     for (std::uint32_t seed = 0; std::chrono::steady_clock::now() < end; ++seed)
         for (const auto& [file, content] : sound) {
             SCOPED_TRACE("seed " + std::to_string(seed) + " for " + file);
             // Damage in the weights themselves only changes numbers: it begins where they are described.
-            const std::size_t part = file == "weights/weight.bin" ? 128 : content.size();
+            const std::size_t part = file.ends_with("weight.bin") ? 128 : content.size();
             folder.write(file, Damage(seed)(content.substr(0, part)) + content.substr(part));
-            (runsOrIsRefused([&] { MLModel(folder.path()).prediction(input); }) ? ran : refused)++;
+            (runsOrIsRefused([&] { use(folder.path()); }) ? ran : refused)++;
             folder.write(file, content);
         }
     EXPECT_GT(ran, 0);
     EXPECT_GT(refused, 0);
+}
+
+} // namespace
+
+TEST(DamagedModels, AreRefusedOrRun) {
+    const MLMultiArray embeddings({2, 256}, MLMultiArrayDataType::float32);
+    const MLDictionaryFeatureProvider input({{"embeddings", embeddings}});
+    damageAndUse(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc", 1,
+                 [&](const Path& model) { MLModel(model).prediction(input); });
+}
+
+TEST(DamagedModels, PackagesAreRefusedOrRun) {
+    for (const char* name : {"branches", "weights-sparse-joint", "two-functions"}) {
+        SCOPED_TRACE(name);
+        damageAndUse(test::testData() / "Platform/Models/Converted" / name /
+                         (std::string(name) + ".mlpackage"),
+                     0.5, [&](const Path& package) {
+                         const MLModel model(package);
+                         std::map<std::string, MLFeatureValue> inputs;
+                         for (const auto& [input, feature] : model.modelDescription().inputDescriptionsByName)
+                             inputs.emplace(input, MLMultiArray(feature.multiArrayConstraint->shape,
+                                                                feature.multiArrayConstraint->dataType));
+                         model.prediction(MLDictionaryFeatureProvider(inputs));
+                     });
+    }
 }
 
 TEST(DamagedModels, OutliveTheirFiles) {

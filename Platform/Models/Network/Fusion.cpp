@@ -88,7 +88,10 @@ private:
         return number(argument(operation, name)).value_or(0) != 0;
     }
 
-    const Shape& shapeOf(ValueIndex value) const { return function_.values[value].type.shape; }
+    const Shape& shapeOf(ValueIndex value) const {
+        static const Shape none;
+        return value == noValue ? none : function_.values[value].type.shape;
+    }
 
     /// Of two factors or summands, the one that isn't a single constant number, and that number.
     std::optional<std::pair<ValueIndex, double>> scaled(const Operation& operation) const {
@@ -140,6 +143,9 @@ private:
         for (const ValueIndex read : valuesReadBy(operation)) ++readers_[read];
     }
     void replace(Operation& operation, std::string type, std::vector<Operation::Argument> arguments) {
+        // One of a group lacks an argument, which is said when it is planned.
+        for (const auto& argument : arguments)
+            if (std::ranges::count(argument.values, noValue) > 0) return;
         const Operation before = operation;
         operation.type = std::move(type);
         operation.arguments = std::move(arguments);
@@ -171,6 +177,7 @@ private:
         double scale = 1;
         if (const Operation* const sum = onlyMaker(scores, "add")) {
             const ValueIndex a = argument(*sum, "x"), b = argument(*sum, "y");
+            if (a == noValue || b == noValue) return;
             const bool aIsScores = onlyMaker(a, "matmul") || onlyMaker(a, "mul");
             mask = aIsScores ? b : a;
             scores = aIsScores ? a : b;

@@ -1,4 +1,5 @@
 #include "Platform/Models/MLModel.h"
+#include "Tests/Platform/Models/Damage.h"
 #include "Tests/Platform/Models/ModelFolder.h"
 
 #include <gtest/gtest.h>
@@ -50,8 +51,9 @@ TEST_P(Fusion, ChangesNothing) {
                       input.substr(input.find('[')) + "> " + name;
         inputs.emplace(name, waves(shape, static_cast<float>(inputs.size())));
     }
+    std::string operations = tested.operations;
     const auto run = [&](const std::string& results) {
-        const ModelFolder folder("func main<ios17>(" + parameters + ") {\n" + tested.operations + "\n} -> (" +
+        const ModelFolder folder("func main<ios17>(" + parameters + ") {\n" + operations + "\n} -> (" +
                                  results + ");");
         return MLModel(folder.path())
             .prediction(MLDictionaryFeatureProvider(inputs))
@@ -61,6 +63,17 @@ TEST_P(Fusion, ChangesNothing) {
     const auto joined = run(tested.result), apart = run(std::string(tested.result) + ", " + tested.between);
     ASSERT_EQ(joined.size(), apart.size());
     for (std::size_t i = 0; i < joined.size(); ++i) EXPECT_NEAR(joined[i], apart[i], 2e-6) << i;
+
+    // What lacks an argument, or has it under another name, is left to its own error or default.
+    const std::string sound = operations;
+    for (std::size_t at = sound.find(" = "); at != std::string::npos; at = sound.find(" = ", at + 1)) {
+        const std::size_t start = sound.find_last_of("(, ", at - 1) + 1;
+        if (sound[start - 1] == ' ' && sound[start - 2] != ',') continue; // the result
+        operations = sound;
+        operations.replace(start, at - start, "other");
+        SCOPED_TRACE(operations);
+        runsOrIsRefused([&] { run(tested.result); });
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -44,12 +44,12 @@ void MicrophoneCapture::stop() {
 void MicrophoneCapture::record() {
     try {
         microphone_.start([this, converter = std::make_shared<std::optional<SampleConverter>>()](
-                              const AVAudioPCMBuffer& buffer) {
+                              const AVAudioPCMBuffer& buffer, double time) {
             if (!*converter) converter->emplace(buffer.format().sampleRate, 16'000);
             std::vector<float> samples;
             (*converter)->convert(buffer.mean(), samples);
             if (buffer.format().channelCount > 2) amplify(samples);
-            if (!samples.empty()) onSamples({samples});
+            if (!samples.empty()) onSamples({samples, time});
         });
     } catch (const AudioError& error) {
         using Case = AudioCaptureError::Case;

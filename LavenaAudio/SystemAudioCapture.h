@@ -5,9 +5,9 @@
 
 namespace lavena {
 
-/// What the other programs play: during a call, the other people. start() throws platform::AudioError; when
-/// the sound server goes away, `onError` hears AudioError::serverLost and no sound follows. One thread, but
-/// for its own callbacks.
+/// What the other programs play: during a call, the other people. It goes on after a restart of the sound
+/// server. When that isn't back within 10 s, `onError` hears AudioCaptureError::engine and no sound follows.
+/// start() throws AudioCaptureError. One thread, but for its own callbacks.
 class SystemAudioCapture : public AudioSource {
 public:
     ~SystemAudioCapture() override { stop(); }

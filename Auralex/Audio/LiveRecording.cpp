@@ -66,7 +66,7 @@ struct AudioProcessor::Recorder {
         const auto record = [this](std::optional<DeviceId> device) {
             auto opened = std::make_unique<Microphone>(device);
             opened->start([this, converter = std::make_shared<std::optional<SampleConverter>>()](
-                              const auto& buffer) { hear(buffer, *converter); });
+                              const auto& buffer, double) { hear(buffer, *converter); });
             microphone = std::move(opened);
         };
         try {

@@ -1,7 +1,6 @@
 #include "Platform/Audio/AudioProcesses.h"
 
 #include "Platform/Audio/Applications.h"
-#include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/KnownApplications.h"
 #include "Platform/Audio/SoundServer.h"
 #include "Platform/System/Files.h"
@@ -82,24 +81,14 @@ std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
     return uses;
 }
 
-/// The connection stays between calls, which come every few seconds.
-SoundServer* connection() {
-    static std::unique_ptr<SoundServer> server;
-    try {
-        if (!server || !server->isConnected()) server = std::make_unique<SoundServer>();
-    } catch (const AudioError&) {
-        server.reset(); // nobody uses sound where there is no server
-    }
-    return server.get();
-}
-
 } // namespace
 
 std::vector<AudioProcess> audioProcesses() {
     static std::mutex mutex;
+    static LastingSoundServer connection; // calls come every few seconds
     std::lock_guard lock(mutex);
-    auto* server = connection();
-    if (!server) return {};
+    const auto server = connection.get();
+    if (!server) return {}; // nobody uses sound where there is no server
 
     const auto programs = server->programs();
     std::vector<AudioProcess> processes;

@@ -4,6 +4,7 @@
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SoundServer.h"
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -29,78 +30,79 @@ AVAudioFormat formatOf(const SoundServer::Microphone& microphone) {
 
 struct Microphone::Recording {
     Recording(std::optional<std::uint32_t> id, BufferHandler handler) : onBuffer(std::move(handler)) {
-        const auto microphone = find(server, id);
-        if (!microphone) throw AudioError(AudioError::Case::noInputDevice, "There is no microphone.");
-        format = formatOf(*microphone);
-        {
-            std::lock_guard guard(server);
-            stream = std::make_unique<SoundStream>(
-                server, "Microphone",
-                SoundStream::Source{microphone->name, microphone->format, microphone->channels});
-            while (stream->state() == PA_STREAM_CREATING) server.wait();
-            if (stream->state() != PA_STREAM_READY) {
-                const int reason = pa_context_errno(server.context());
-                stream.reset();
-                throw AudioError(reason == PA_ERR_ACCESS ? AudioError::Case::captureDenied
-                                                         : AudioError::Case::captureFailed,
-                                 microphone->description + " cannot be recorded: " + pa_strerror(reason));
-            }
+        try {
+            open(id);
+        } catch (const AudioError& error) {
+            if (error.kind != AudioError::Case::captureFailed) throw;
+            open(id); // it may have vanished between being chosen and being opened
         }
         thread = std::thread([this] { run(); });
     }
 
     ~Recording() {
-        {
-            std::lock_guard guard(server);
-            stopping = true;
-            server.wake();
-        }
+        server->giveUp();
         thread.join();
-        std::lock_guard guard(server);
-        stream.reset();
+    }
+
+    void open(std::optional<std::uint32_t> id) {
+        const auto microphone = find(*server, id);
+        if (!microphone) throw AudioError(AudioError::Case::noInputDevice, "There is no microphone.");
+        format = formatOf(*microphone);
+        stream = std::make_unique<SoundStream>(
+            server, "Microphone",
+            SoundStream::Source{microphone->name, microphone->format, microphone->channels});
+        std::lock_guard guard(*server);
+        while (stream->state() == PA_STREAM_CREATING) server->wait();
+        if (stream->state() == PA_STREAM_READY) return;
+        const int reason = pa_context_errno(server->context());
+        throw AudioError(reason == PA_ERR_ACCESS ? AudioError::Case::captureDenied
+                                                 : AudioError::Case::captureFailed,
+                         microphone->description + " cannot be recorded: " + pa_strerror(reason));
     }
 
     void setPaused(bool pause) {
-        std::lock_guard guard(server);
         stream->setPaused(pause);
         paused = pause;
     }
 
     void run() {
         AVAudioPCMBuffer buffer(format, static_cast<std::size_t>(format.sampleRate / 10));
-        while (fill(buffer)) onBuffer(buffer);
+        buffer.setFrameLength(buffer.frameCapacity());
+        const std::size_t samples = buffer.frameCapacity() * format.channelCount;
+        for (std::optional<double> end; waitForSound();) {
+            end = stream->read(recorded);
+            if (paused || !end) recorded.clear();
+            while (recorded.size() >= samples) {
+                const double rest = static_cast<double>(recorded.size()) /
+                                    static_cast<double>(format.channelCount) / format.sampleRate;
+                handOver(buffer, *end - rest);
+                recorded.erase(recorded.begin(), recorded.begin() + static_cast<std::ptrdiff_t>(samples));
+            }
+        }
     }
 
-    /// Waits for a whole buffer. False when the recording is to end.
-    bool fill(AVAudioPCMBuffer& buffer) {
-        const std::size_t channels = format.channelCount, frames = buffer.frameCapacity();
-        std::lock_guard guard(server);
-        for (; !stopping; server.wait()) {
-            stream->read(recorded);
-            if (paused) recorded.clear();
-            if (recorded.size() < frames * channels) continue;
-            for (std::size_t channel = 0; channel < channels; ++channel) {
-                float* samples = buffer.floatChannelData(channel);
-                for (std::size_t frame = 0; frame < frames; ++frame)
-                    samples[frame] = recorded[frame * channels + channel];
-            }
-            buffer.setFrameLength(frames);
-            recorded.erase(recorded.begin(),
-                           recorded.begin() + static_cast<std::ptrdiff_t>(frames * channels));
-            return true;
+    void handOver(AVAudioPCMBuffer& buffer, double time) {
+        for (std::size_t channel = 0; channel < format.channelCount; ++channel) {
+            float* samples = buffer.floatChannelData(channel);
+            for (std::size_t frame = 0; frame < buffer.frameLength(); ++frame)
+                samples[frame] = recorded[frame * format.channelCount + channel];
         }
-        return false;
+        onBuffer(buffer, time);
+    }
+
+    /// False when the recording is to end.
+    bool waitForSound() {
+        std::lock_guard guard(*server);
+        while (!server->isGivenUp() && !stream->hasSamples()) server->wait();
+        return !server->isGivenUp();
     }
 
     BufferHandler onBuffer;
     AVAudioFormat format;
-    SoundServer server;
-    // Below: under the server's lock.
+    std::shared_ptr<SoundServer> server = std::make_shared<SoundServer>();
     std::unique_ptr<SoundStream> stream;
     std::vector<float> recorded; ///< interleaved, not handed over yet
-    bool paused = false;
-    bool stopping = false;
-
+    std::atomic<bool> paused = false;
     std::thread thread;
 };
 
@@ -141,44 +143,46 @@ void Microphone::resume() {
 void Microphone::stop() { recording_.reset(); }
 
 struct MicrophoneObserver::State {
-    explicit State(std::function<void()> handler) : onChange(std::move(handler)) {
-        connect();
+    explicit State(std::function<void()> handler)
+        : onChange(std::move(handler)),
+          connection(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER, [this] {
+              std::lock_guard lock(mutex);
+              changed = true;
+              wake.notify_all();
+          }) {
         current = look();
         thread = std::jthread([this](const std::stop_token& stop) { run(stop); });
     }
 
-    void connect() {
-        try {
-            server = std::make_unique<SoundServer>();
-            server->observe(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER, [this] {
-                std::lock_guard guard(mutex);
-                changed = true;
-                wake.notify_all();
-            });
-        } catch (const AudioError&) {
-            server.reset(); // the next try comes in a second
-        }
+    ~State() {
+        thread.request_stop();
+        connection.giveUp();
     }
 
-    std::optional<SoundServer::Microphone> look() {
-        return server ? server->defaultMicrophone() : std::nullopt;
+    /// The microphone with the server that has it: a recording is gone when either is another one.
+    struct Seen {
+        std::shared_ptr<SoundServer> server;
+        std::optional<SoundServer::Microphone> microphone;
+        bool operator==(const Seen&) const = default;
+    };
+    Seen look() {
+        auto server = connection.get();
+        auto microphone = server ? server->defaultMicrophone() : std::nullopt;
+        if (!microphone) return {};
+        return {std::move(server), std::move(microphone)};
     }
 
     void run(const std::stop_token& stop) {
         while (!stop.stop_requested()) {
-            // A lost server counts as no microphone first, however quickly it is back: its recordings are
-            // gone.
-            if (server && !server->isConnected()) {
-                server.reset();
-            } else if (!server) {
-                connect();
-            }
-            if (auto seen = look(); seen != current) {
+            Seen seen = look();
+            const bool mayComeBack = !seen.microphone && connection.isRecovering();
+            if (seen != current && !mayComeBack && !stop.stop_requested()) {
                 current = std::move(seen);
                 onChange();
             }
             std::unique_lock lock(mutex);
-            wake.wait_for(lock, stop, std::chrono::seconds(server ? 3600 : 1), [&] { return changed; });
+            const int seconds = current.microphone && !mayComeBack ? 3600 : 1;
+            wake.wait_for(lock, stop, std::chrono::seconds(seconds), [&] { return changed; });
             changed = false;
         }
     }
@@ -187,8 +191,8 @@ struct MicrophoneObserver::State {
     std::mutex mutex;
     std::condition_variable_any wake;
     bool changed = false;
-    std::unique_ptr<SoundServer> server;
-    std::optional<SoundServer::Microphone> current;
+    LastingSoundServer connection;
+    Seen current;
     std::jthread thread;
 };
 

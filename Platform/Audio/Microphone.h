@@ -26,8 +26,9 @@ struct AudioInputDevice {
 /// The methods are for one thread at a time and not to be called from the buffer handler.
 class Microphone {
 public:
-    /// Called for every 0.1 s of sound, in order, on a thread of the microphone's own.
-    using BufferHandler = std::function<void(const AVAudioPCMBuffer&)>;
+    /// Called for every 0.1 s of sound, in order, on a thread of the microphone's own, with the time when it
+    /// began, in clocks::steadySeconds(). Sound that was held up comes late, but with its time.
+    using BufferHandler = std::function<void(const AVAudioPCMBuffer&, double time)>;
 
     /// All microphones, in the sound server's order. Throws AudioError when no server answers.
     static std::vector<AudioInputDevice> devices();
@@ -59,7 +60,8 @@ private:
 };
 
 /// Tells when a running recording of the default microphone has to start anew: another default, another
-/// format, the device unplugged or plugged in, the sound server restarted.
+/// format, the device unplugged or plugged in, the sound server restarted. After a loss of the server it
+/// waits up to 10 s for the microphone to come back before it tells that there is none.
 class MicrophoneObserver {
 public:
     /// The handler runs on a thread of the observer's own and may use any Microphone. Where there is no sound

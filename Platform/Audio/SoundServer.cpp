@@ -1,10 +1,13 @@
 #include "Platform/Audio/SoundServer.h"
 
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/SampleConverter.h"
+#include "Platform/System/Date.h"
 #include "Platform/System/Folders.h"
 
 #include <algorithm>
 #include <charconv>
+#include <span>
 #include <unistd.h>
 
 namespace platform {
@@ -24,10 +27,11 @@ SoundServer::SoundServer() : loop_(pa_threaded_mainloop_new()) {
         }
     }
     if (!isConnected()) {
-        const std::string reason = pa_strerror(pa_context_errno(context_));
+        const int reason = pa_context_errno(context_);
         close();
-        throw AudioError(AudioError::Case::serverUnavailable,
-                         "The sound server cannot be reached: " + reason);
+        throw AudioError(reason == PA_ERR_ACCESS ? AudioError::Case::captureDenied
+                                                 : AudioError::Case::serverUnavailable,
+                         std::string("The sound server cannot be reached: ") + pa_strerror(reason));
     }
 }
 
@@ -48,6 +52,12 @@ void SoundServer::close() {
 bool SoundServer::isConnected() {
     std::lock_guard guard(*this);
     return pa_context_get_state(context_) == PA_CONTEXT_READY;
+}
+
+void SoundServer::giveUp() {
+    std::lock_guard guard(*this);
+    isGivenUp_ = true;
+    wake();
 }
 
 void SoundServer::observe(int kinds, std::function<void()> onChange) {
@@ -74,7 +84,8 @@ void SoundServer::finish(pa_operation* operation) {
     if (!operation) return; // the connection is gone
     pa_operation_set_state_callback(
         operation, [](pa_operation*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);
-    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING) wait();
+    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING && !isGivenUp_) wait();
+    pa_operation_cancel(operation); // after giving up: what it would call is gone
     pa_operation_unref(operation);
 }
 
@@ -134,25 +145,62 @@ bool SoundServer::Program::isThisProcess() const {
     return pid == getpid() && executable == folders::executable().filename();
 }
 
-SoundStream::SoundStream(SoundServer& server, const char* title, const Source& source) : server_(server) {
-    const pa_sample_spec samples{PA_SAMPLE_FLOAT32NE, source.format.rate, source.format.channels};
-    stream_ = pa_stream_new(server.context(), title, &samples, &source.channels);
+std::shared_ptr<SoundServer> LastingSoundServer::connect() {
+    if (server_ && server_->isConnected()) return server_;
+    if (server_) lostAt_ = clocks::steadySeconds();
+    hold(nullptr);
+    hold(std::make_shared<SoundServer>());
+    if (onChange_) {
+        server_->observe(kinds_, onChange_);
+        onChange_();
+    }
+    return server_;
+}
+
+void LastingSoundServer::hold(std::shared_ptr<SoundServer> server) {
+    std::lock_guard lock(mutex_);
+    if (server && isGivenUp_) server->giveUp();
+    server_.swap(server); // the old one goes after the lock
+}
+
+std::shared_ptr<SoundServer> LastingSoundServer::get() {
+    try {
+        return connect();
+    } catch (const AudioError&) {
+        return nullptr;
+    }
+}
+
+bool LastingSoundServer::isRecovering() const { return lostAt_ && clocks::steadySeconds() - *lostAt_ < 10; }
+
+void LastingSoundServer::giveUp() {
+    std::lock_guard lock(mutex_);
+    isGivenUp_ = true;
+    if (server_) server_->giveUp();
+}
+
+SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source)
+    : server_(std::move(server)), format_{PA_SAMPLE_FLOAT32NE, source.format.rate, source.channels.channels} {
+    std::lock_guard guard(*server_);
+    stream_ = pa_stream_new(server_->context(), title, &format_, &source.channels);
     if (!stream_) return;
     const auto wake = [](pa_stream*, void* to) { static_cast<SoundServer*>(to)->wake(); };
-    pa_stream_set_state_callback(stream_, wake, &server);
+    pa_stream_set_state_callback(stream_, wake, server_.get());
     pa_stream_set_read_callback(
-        stream_, [](pa_stream*, std::size_t, void* to) { static_cast<SoundServer*>(to)->wake(); }, &server);
+        stream_, [](pa_stream*, std::size_t, void* to) { static_cast<SoundServer*>(to)->wake(); },
+        server_.get());
     if (source.program != PA_INVALID_INDEX) pa_stream_set_monitor_stream(stream_, source.program);
     pa_buffer_attr buffers{};
     buffers.maxlength = static_cast<std::uint32_t>(-1);
-    buffers.fragsize = static_cast<std::uint32_t>(pa_usec_to_bytes(50'000, &samples));
+    buffers.fragsize = static_cast<std::uint32_t>(pa_usec_to_bytes(50'000, &format_));
     // Not to be moved: when its source goes, the server would offer any other, an output's sound for a
     // microphone's.
-    const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE;
+    const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_NO_REMIX_CHANNELS;
     pa_stream_connect_record(stream_, source.name.c_str(), &buffers, static_cast<pa_stream_flags_t>(flags));
 }
 
 SoundStream::~SoundStream() {
+    std::lock_guard guard(*server_);
     if (!stream_) return;
     pa_stream_set_state_callback(stream_, nullptr, nullptr);
     pa_stream_set_read_callback(stream_, nullptr, nullptr);
@@ -160,10 +208,29 @@ SoundStream::~SoundStream() {
     pa_stream_unref(stream_);
 }
 
-void SoundStream::read(std::vector<float>& samples) {
+pa_stream_state_t SoundStream::state() const {
+    std::lock_guard guard(*server_);
+    return stream_ ? pa_stream_get_state(stream_) : PA_STREAM_FAILED;
+}
+
+bool SoundStream::hasSamples() const {
+    std::lock_guard guard(*server_);
+    const std::size_t bytes = state() == PA_STREAM_READY ? pa_stream_readable_size(stream_) : 0;
+    return bytes > 0 && bytes != static_cast<std::size_t>(-1);
+}
+
+std::optional<double> SoundStream::read(std::vector<float>& samples) {
+    std::lock_guard guard(*server_);
+    if (state() != PA_STREAM_READY) return std::nullopt;
+    const double asked = clocks::steadySeconds();
+    server_->finish(pa_stream_update_timing_info(stream_, nullptr, nullptr));
+    const pa_timing_info* timing = pa_stream_get_timing_info(stream_);
+    if (state() != PA_STREAM_READY || !timing) return std::nullopt;
+
+    const std::size_t start = samples.size();
     const void* data = nullptr;
     std::size_t bytes = 0;
-    while (state() == PA_STREAM_READY && pa_stream_peek(stream_, &data, &bytes) >= 0 && bytes > 0) {
+    while (pa_stream_peek(stream_, &data, &bytes) >= 0 && bytes > 0) {
         const auto count = bytes / sizeof(float);
         if (const auto* values = static_cast<const float*>(data)) {
             samples.insert(samples.end(), values, values + count);
@@ -172,10 +239,25 @@ void SoundStream::read(std::vector<float>& samples) {
         }
         pa_stream_drop(stream_);
     }
+    cleanSamples(std::span(samples).subspan(start));
+
+    // The server's answer tells how far it had recorded then, by the wall clock, which may be put forward or
+    // back meanwhile.
+    timeval now{};
+    pa_gettimeofday(&now);
+    const auto seconds = [](const timeval& time) {
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) * 1e-6;
+    };
+    const double present = clocks::steadySeconds();
+    const double answered = std::clamp(present - (seconds(now) - seconds(timing->timestamp)), asked, present);
+    const auto delay = static_cast<double>(timing->source_usec) - static_cast<double>(timing->sink_usec);
+    const auto unread = static_cast<double>(timing->write_index - timing->read_index);
+    return answered - delay * 1e-6 - unread / static_cast<double>(pa_bytes_per_second(&format_));
 }
 
 void SoundStream::setPaused(bool paused) {
-    if (state() == PA_STREAM_READY) server_.finish(pa_stream_cork(stream_, paused, nullptr, nullptr));
+    std::lock_guard guard(*server_);
+    if (state() == PA_STREAM_READY) server_->finish(pa_stream_cork(stream_, paused, nullptr, nullptr));
 }
 
 } // namespace platform

@@ -3,10 +3,12 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <pulse/pulseaudio.h>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace platform {
@@ -16,7 +18,7 @@ namespace platform {
 /// callbacks, which hold it.
 class SoundServer {
 public:
-    /// Throws AudioError::serverUnavailable.
+    /// Throws AudioError: serverUnavailable, or captureDenied when it lets this program not in.
     SoundServer();
     /// Returns after a running callback has ended. Streams go first.
     ~SoundServer();
@@ -31,6 +33,9 @@ public:
     void wake() { pa_threaded_mainloop_signal(loop_, 0); }
 
     bool isConnected();
+    /// Ends every wait for the server, now and later: nobody needs it any more. Any thread.
+    void giveUp();
+    bool isGivenUp() const { return isGivenUp_; } ///< under the lock
     /// Calls `onChange` on the loop's thread whenever something of these kinds changes, and when the server
     /// goes away.
     void observe(int kinds, std::function<void()> onChange);
@@ -85,10 +90,40 @@ private:
     pa_threaded_mainloop* loop_ = nullptr;
     pa_context* context_ = nullptr;
     std::function<void()> onChange_;
+    bool isGivenUp_ = false;
 };
 
-/// A running recording, as 32-bit floats, channels interleaved. Made, used and destroyed under the server's
-/// lock. It calls wake() when it begins, has new samples or ends.
+/// A connection that comes back when the sound server is started again. One thread at a time, but for
+/// giveUp().
+class LastingSoundServer {
+public:
+    LastingSoundServer() = default;
+    /// `onChange` as in SoundServer::observe(); also called for each new connection.
+    LastingSoundServer(int kinds, std::function<void()> onChange)
+        : kinds_(kinds), onChange_(std::move(onChange)) {}
+
+    /// The server, connected anew if need be. Throws as SoundServer().
+    std::shared_ptr<SoundServer> connect();
+    /// The same; nothing while no server answers.
+    std::shared_ptr<SoundServer> get();
+    /// The server went away a moment ago: it, its devices and the programs may still be coming back.
+    bool isRecovering() const;
+    void giveUp();
+
+private:
+    void hold(std::shared_ptr<SoundServer> server);
+
+    int kinds_ = 0;
+    std::function<void()> onChange_;
+    std::mutex mutex_; ///< for what giveUp() needs
+    std::shared_ptr<SoundServer> server_;
+    bool isGivenUp_ = false;
+    std::optional<double> lostAt_;
+};
+
+/// A running recording, as 32-bit floats, channels interleaved, what is no sound in them silenced. It calls
+/// wake() when it begins, has new samples or ends. Any thread that doesn't run callbacks; it takes the lock
+/// itself.
 class SoundStream {
 public:
     struct Source {
@@ -97,18 +132,22 @@ public:
         pa_channel_map channels{};
         std::uint32_t program = PA_INVALID_INDEX; ///< of a monitor: only this playback stream
     };
-    SoundStream(SoundServer& server, const char* title, const Source& source);
+    SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source);
     ~SoundStream();
     SoundStream(const SoundStream&) = delete;
     SoundStream& operator=(const SoundStream&) = delete;
 
     /// PA_STREAM_CREATING, then PA_STREAM_READY, then something else once it has ended.
-    pa_stream_state_t state() const { return stream_ ? pa_stream_get_state(stream_) : PA_STREAM_FAILED; }
-    void read(std::vector<float>& samples);
+    pa_stream_state_t state() const;
+    bool hasSamples() const;
+    /// Appends what has come. Returns when the next sample is to be heard, in clocks::steadySeconds(): the
+    /// server tells, however late the samples are. Nothing unless the recording runs.
+    std::optional<double> read(std::vector<float>& samples);
     void setPaused(bool paused);
 
 private:
-    SoundServer& server_;
+    const std::shared_ptr<SoundServer> server_;
+    pa_sample_spec format_;
     pa_stream* stream_ = nullptr;
 };
 

@@ -1,6 +1,8 @@
 #include "LavenaAudio/MicrophoneCapture.h"
 
 #include "LavenaAudio/AudioCaptureError.h"
+#include "LavenaAudio/SystemAudioCapture.h"
+#include "Platform/System/Date.h"
 #include "Tests/Platform/Audio/SoundProbe.h"
 #include "Tests/Support/PrivateSoundServer.h"
 
@@ -75,6 +77,50 @@ TEST_F(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
     capture.stop();
 }
 
+TEST_F(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
+    auto desk = server.plugInMicrophone();
+    capture.start();
+    EXPECT_TRUE(isSilentNow());
+    server.crash();
+    desk.reset();
+    server.restart();
+    std::this_thread::sleep_for(std::chrono::seconds(2)); // devices come later than the server
+    desk = server.plugInMicrophone();
+    desk->hear(tone(440, 48'000, 60));
+    EXPECT_TRUE(probe.waitFor([](const auto& samples) { return countAbove(0.4f, samples) > 8000; }));
+    const auto failure = changeFailed.get_future();
+    EXPECT_EQ(failure.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "no reason to worry";
+}
+
+TEST_F(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
+    // What another process plays into a room, so that it goes on while this one stands still.
+    server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1"});
+    server.control({"load-module", "module-remap-source", "source_name=desk", "master=room.monitor"});
+    server.control({"set-default-sink", "room"});
+    std::vector<float> beats(16'000 * 60);
+    for (std::size_t i = 0; i < beats.size(); ++i) beats[i] = i % 8000 < 800 ? 0.5f : 0;
+    const auto player = server.play(beats);
+
+    std::vector<double> beginnings;
+    bool isLoud = true;
+    capture.onSamples = [&](const TimedSamples& sound) {
+        for (std::size_t i = 0; i < sound.samples.size(); ++i) {
+            if (sound.samples[i] > 0.25f && !isLoud) beginnings.push_back(*sound.time + double(i) / 16'000);
+            isLoud = sound.samples[i] > 0.25f;
+        }
+        probe.add(sound.samples);
+    };
+    capture.start();
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    test::pauseThisProcess(2);
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    capture.stop();
+    ASSERT_GT(beginnings.size(), 5u);
+    for (std::size_t i = 1; i < beginnings.size(); ++i)
+        EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.05);
+    EXPECT_NEAR(beginnings.back(), platform::clocks::steadySeconds(), 0.8);
+}
+
 TEST_F(MicrophoneCaptureTests, NoChangeOfDeviceReopensAStoppedMicrophone) {
     const auto desk = server.plugInMicrophone("desk"), head = server.plugInMicrophone("head");
     for (int round = 0; round < 10; ++round) {
@@ -103,8 +149,11 @@ TEST_F(MicrophoneCaptureTests, TellsWhyItCannotStart) {
     const auto microphone = server.plugInMicrophone();
     EXPECT_EQ(failure(), std::nullopt) << "a failed start leaves nothing behind";
     capture.stop();
+    server.refuseEverybody();
+    EXPECT_EQ(failure(), AudioCaptureError::Case::microphoneDenied);
     server.crash();
     EXPECT_EQ(failure(), AudioCaptureError::Case::engine);
+    EXPECT_THROW(SystemAudioCapture().start(), AudioCaptureError);
 }
 
 } // namespace

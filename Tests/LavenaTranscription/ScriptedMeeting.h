@@ -33,9 +33,10 @@ public:
         }
     }
     /// 1.2 s of sound and as much silence, which ends the utterance.
-    void say(float loudness = 0.1f) {
-        hand(std::vector<float>(19'200, loudness));
-        hand(std::vector<float>(19'200, 0));
+    void say(float loudness = 0.1f, std::optional<double> time = {}) {
+        std::vector<float> sound(38'400);
+        std::fill_n(sound.begin(), 19'200, loudness);
+        hand(sound, time);
     }
 
     std::atomic<bool> stopped = false;

@@ -109,6 +109,7 @@ TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     pipeline.onEchoSuppressed = [&](std::int64_t count) { echoes = count; };
     pipeline.start({std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()});
     const auto caller = server.play(far, 16'000, "zoom");
+    server.control({"set-sink-input-volume", "0", "35%"}); // what the user has turned down, others still say
     const double begun = Date::now() - database.startedAt;
     microphone->hear(tripled(near));
     caller->wait();

@@ -117,6 +117,23 @@ TEST_F(TranscriptionPipelineTests, AMissingBeginningIsSilence) {
     EXPECT_NEAR(segments[1].start - segments[0].start, 2.2, 0.04);
 }
 
+TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
+    TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
+                                  std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),
+                                  false);
+    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    meeting.start({source});
+    const double begun = platform::clocks::steadySeconds() - 100;
+    // All of it comes now; 10 s were never recorded.
+    for (const double time : {50.0, 52.4, 64.8, 67.2}) source->say(0.1f, begun + time);
+    meeting.stop();
+    meeting.drain();
+    std::vector<double> starts;
+    for (const Segment& segment : database.store->segments(database.meetingId))
+        starts.push_back(segment.start + 0.2);
+    EXPECT_THAT(starts, testing::Pointwise(testing::DoubleNear(0.25), {50.2, 52.4, 65.0, 67.2}));
+}
+
 TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     const auto others = std::make_shared<HandedSource>(Speaker::others);
     const auto me = std::make_shared<HandedSource>(Speaker::me);

@@ -8,11 +8,14 @@
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
+#include <csignal>
 #include <fcntl.h>
 #include <mutex>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace test {
 
@@ -26,7 +29,8 @@ using platform::Path;
 
 struct PrivateSoundServer::State {
     platform::TemporaryFolder folder{"sound"};
-    ScopedEnvironment address{"PULSE_SERVER", "unix:" + (folder / "socket").string()};
+    std::optional<ScopedEnvironment> address{std::in_place, "PULSE_SERVER",
+                                             "unix:" + (folder / "socket").string()};
     ScopedEnvironment cookie{"PULSE_COOKIE", (folder / "cookie").string()};
     std::unique_ptr<ChildProcess> process;
     int names = 0;
@@ -34,7 +38,10 @@ struct PrivateSoundServer::State {
     Path newPath() { return folder / std::to_string(++names); }
 };
 
-PrivateSoundServer::PrivateSoundServer() : state_(std::make_unique<State>()) {
+PrivateSoundServer::PrivateSoundServer() : state_(std::make_unique<State>()) { restart(); }
+PrivateSoundServer::~PrivateSoundServer() = default;
+
+void PrivateSoundServer::restart() {
     // Plain modules and no pid file: this much starts for root as well, and any number of times at once.
     state_->process = startServer(
         {"pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
@@ -47,11 +54,32 @@ PrivateSoundServer::PrivateSoundServer() : state_(std::make_unique<State>()) {
     });
 }
 
-PrivateSoundServer::~PrivateSoundServer() = default;
-
 void PrivateSoundServer::crash() {
     state_->process->kill();
     state_->process->wait();
+}
+
+void PrivateSoundServer::hang(double seconds) {
+    kill(state_->process->id(), SIGSTOP);
+    std::this_thread::sleep_for(std::chrono::duration<double>(seconds));
+    kill(state_->process->id(), SIGCONT);
+}
+
+void PrivateSoundServer::refuseEverybody() {
+    // Over a network address the server doesn't know its own user, and this process has not its cookie.
+    int port = 20'000 + getpid() % 20'000;
+    while (control({"load-module", "module-native-protocol-tcp", "listen=127.0.0.1",
+                    "port=" + std::to_string(port)})
+               .empty())
+        ++port;
+    state_->address.emplace("PULSE_SERVER", "tcp:127.0.0.1:" + std::to_string(port));
+}
+
+void pauseThisProcess(double seconds) {
+    platform::run({.program = "/bin/sh",
+                   .arguments = {"-c", "kill -STOP $1; sleep $2; kill -CONT $1", "sh",
+                                 std::to_string(getpid()), std::to_string(seconds)}},
+                  "");
 }
 
 std::string PrivateSoundServer::control(const std::vector<std::string>& arguments) {

@@ -10,6 +10,9 @@ class ChildProcess;
 
 namespace test {
 
+/// Stops this whole process for so long, as a machine that is out of memory does.
+void pauseThisProcess(double seconds);
+
 /// A sound server without hardware that lives as long as this object. This process and its children use it as
 /// the user's own while it lives, so make it before anything that connects, and one at a time. It starts with
 /// one output and no microphone. Throws std::runtime_error when something refuses to start.
@@ -75,6 +78,13 @@ public:
 
     /// Ends the server at once, as a crash would.
     void crash();
+    /// Starts it again after a crash, with the output that it began with.
+    void restart();
+    /// Lets it hang for so long.
+    void hang(double seconds);
+    /// From now on it lets nobody in who is not connected yet: as for a program that the user forbids to
+    /// record.
+    void refuseEverybody();
 
 private:
     std::unique_ptr<Program> startProgram(const std::string& name, std::vector<std::string> arguments);

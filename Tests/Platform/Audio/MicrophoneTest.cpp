@@ -18,7 +18,7 @@ using platform::MicrophoneObserver;
 
 std::optional<AudioError::Case> failureOfStart(Microphone& microphone) {
     try {
-        microphone.start([](const AVAudioPCMBuffer&) {});
+        microphone.start([](const AVAudioPCMBuffer&, double) {});
         return std::nullopt;
     } catch (const AudioError& error) {
         return error.kind;
@@ -39,7 +39,7 @@ TEST(MicrophoneTest, deliversWhatItHearsSampleBySample) {
 
     SoundProbe probe;
     std::atomic<bool> wholeTenths = true;
-    microphone.start([&](const AVAudioPCMBuffer& buffer) {
+    microphone.start([&](const AVAudioPCMBuffer& buffer, double) {
         if (buffer.frameLength() != 4410 || buffer.format() != AVAudioFormat::standard(44100, 2))
             wholeTenths = false;
         probe.add(buffer);
@@ -67,7 +67,7 @@ TEST(MicrophoneTest, pausesAndGoesOn) {
     const auto other = server.record("other"); // keeps the device running through the pause
     Microphone microphone;
     SoundProbe probe;
-    microphone.start([&](const AVAudioPCMBuffer& buffer) { probe.add(buffer); });
+    microphone.start([&](const AVAudioPCMBuffer& buffer, double) { probe.add(buffer); });
     ASSERT_TRUE(probe.waitFor([](const auto& samples) { return !samples.empty(); }));
     microphone.pause();
     device->hear(tone(440, 48000, 0.5));
@@ -131,13 +131,13 @@ TEST(MicrophoneObserverTest, tellsWhenARecordingHasToStartAnew) {
 
     Microphone microphone;
     SoundProbe probe;
-    microphone.start([&](const AVAudioPCMBuffer& buffer) { probe.add(buffer); });
+    microphone.start([&](const AVAudioPCMBuffer& buffer, double) { probe.add(buffer); });
     desk.reset(); // in the middle of the recording
     EXPECT_TRUE(waitForRate(0));
     microphone.stop();
     const auto head = server.plugInMicrophone("head", 16000);
     EXPECT_TRUE(waitForRate(16000));
-    microphone.start([&](const AVAudioPCMBuffer& buffer) { probe.add(buffer); });
+    microphone.start([&](const AVAudioPCMBuffer& buffer, double) { probe.add(buffer); });
 
     server.control({"set-source-volume", "head", "50%"}); // no reason to start anew
     server.control({"set-sink-mute", "output", "1"});

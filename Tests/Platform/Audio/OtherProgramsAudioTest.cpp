@@ -1,5 +1,6 @@
 #include "Platform/Audio/OtherProgramsAudio.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/System/Date.h"
 #include "Tests/Platform/Audio/SoundProbe.h"
 #include "Tests/Support/PrivateSoundServer.h"
 
@@ -13,20 +14,23 @@ namespace {
 using platform::AudioError;
 using platform::AVAudioPCMBuffer;
 using platform::OtherProgramsAudio;
+using platform::clocks::steadySeconds;
 
 class OtherProgramsAudioTest : public testing::Test {
 protected:
     void start() {
         audio_.start(
-            [this](const AVAudioPCMBuffer& buffer) {
+            [this](const AVAudioPCMBuffer& buffer, double time) {
                 EXPECT_EQ(buffer.format(), platform::AVAudioFormat::standard(16000, 1));
                 EXPECT_EQ(buffer.frameLength(), 1600u);
+                const auto before = static_cast<double>(probe_.samples().size()) / 16000;
+                if (before == 0) startTime_ = time;
+                EXPECT_NEAR(time, startTime_ + before, 0.001) << "a gap";
                 probe_.add(buffer);
             },
-            [this](const std::exception_ptr& error) {
-                std::lock_guard lock(mutex_);
-                error_ = error;
-                failed_.notify_all();
+            [this](const AudioError& error) {
+                EXPECT_EQ(error.kind, AudioError::Case::serverLost);
+                lostAt_ = steadySeconds();
             });
         ASSERT_TRUE(probe_.waitFor([](const auto& samples) { return !samples.empty(); }));
     }
@@ -40,18 +44,22 @@ protected:
                    std::abs(levelOf(1000, latest, 8000, 16000) - high) < 0.01;
         });
     }
+    bool hears(double seconds) const {
+        return probe_.waitFor([&, size = probe_.samples().size()](const auto& samples) {
+            return samples.size() > size + static_cast<std::size_t>(seconds * 16000);
+        });
+    }
 
     test::PrivateSoundServer server_;
     SoundProbe probe_;
-    std::mutex mutex_;
-    std::condition_variable failed_;
-    std::exception_ptr error_;
+    double startTime_ = 0;
+    std::atomic<double> lostAt_ = 0;
     OtherProgramsAudio audio_;
 };
 
 TEST_F(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
     start();
-    const auto begun = std::chrono::steady_clock::now();
+    const auto begun = steadySeconds();
     const auto before = probe_.samples().size();
     server_.play(tone(440, 16000, 2))->wait();
     ASSERT_TRUE(probe_.waitFor([](const auto& samples) {
@@ -59,9 +67,8 @@ TEST_F(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
                countAbove(0.0f, {samples.end() - 1600, samples.end()}) == 0;
     }));
     const auto samples = probe_.samples();
-    const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begun;
     // Silence counts like sound.
-    EXPECT_NEAR(static_cast<double>(samples.size() - before), passed.count() * 16000, 4000);
+    EXPECT_NEAR(static_cast<double>(samples.size() - before), (steadySeconds() - begun) * 16000, 4000);
 
     // The capture joins a program's first moment late, and a busy machine may drop a moment anywhere.
     const auto isSound = [](float sample) { return std::abs(sample) > 0.001f; };
@@ -73,6 +80,31 @@ TEST_F(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
     EXPECT_NEAR(level, 0.5, 0.01);
 }
 
+/// A short sound every half a second tells whether time stands right.
+TEST_F(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
+    start();
+    std::vector<float> beats(16000 * 60);
+    for (std::size_t i = 0; i < beats.size(); ++i)
+        if (i % 8000 < 800) beats[i] = 0.5f;
+    const auto program = server_.play(beats);
+    ASSERT_TRUE(hears(1));
+    test::pauseThisProcess(2.5);
+    ASSERT_TRUE(hears(1));
+    server_.hang(1.2); // the server has two seconds of the program's sound
+    ASSERT_TRUE(hears(2));
+    audio_.stop();
+
+    const auto samples = probe_.samples();
+    EXPECT_NEAR(startTime_ + static_cast<double>(samples.size()) / 16000, steadySeconds(), 0.5);
+    std::vector<double> beginnings;
+    for (std::size_t i = 1; i < samples.size(); ++i)
+        if (samples[i] > 0.25f && samples[i - 1] <= 0.25f)
+            beginnings.push_back(static_cast<double>(i) / 16000);
+    EXPECT_GT(beginnings.size() + 3, samples.size() / 8000);
+    for (std::size_t i = 1; i < beginnings.size(); ++i)
+        EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.03) << "at " << beginnings[i];
+}
+
 TEST_F(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     const auto low = server_.play(tone(300, 16000, 60, 0.2), 16000, "low");
     start();
@@ -80,9 +112,39 @@ TEST_F(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     auto high = server_.play(tone(1000, 44100, 60, 0.4), 44100, "high");
     EXPECT_TRUE(latestLevelsAre(0.2, 0.4));
 
-    server_.control({"load-module", "module-null-sink", "sink_name=headphones", "rate=48000", "norewinds=1"});
-    server_.control({"move-sink-input", "0", "headphones"});
+    // It has six channels, of which a program plays into some.
+    server_.control({"load-module", "module-null-sink", "sink_name=cinema", "rate=48000", "norewinds=1",
+                     "channels=6", "channel_map=surround-51"});
+    server_.control({"move-sink-input", "0", "cinema"});
     high.reset();
+    EXPECT_TRUE(latestLevelsAre(0.2, 0));
+}
+
+TEST_F(OtherProgramsAudioTest, hearsAProgramThatIsTurnedDown) {
+    const auto low = server_.play(tone(300, 16000, 60, 0.2));
+    start();
+    const struct {
+        const char *volume, *mute;
+        double level;
+    } cases[] = {{"35%", "0", 0.2}, {"5%", "0", 0.2 * 0.0125}, {"150%", "0", 0.2}, {"50%", "1", 0}};
+    for (const auto& [volume, mute, level] : cases) {
+        SCOPED_TRACE(volume);
+        server_.control({"set-sink-input-mute", "0", mute});
+        server_.control({"set-sink-input-volume", "0", volume});
+        server_.control({"set-sink-volume", "output", volume});
+        EXPECT_TRUE(latestLevelsAre(level, 0));
+    }
+    EXPECT_LT(countAbove(0.7f, probe_.samples()), 1u) << "no bang while it changes";
+}
+
+TEST_F(OtherProgramsAudioTest, whatIsNoNumberIsSilence) {
+    server_.control(
+        {"load-module", "module-null-sink", "sink_name=exact", "format=float32le", "norewinds=1"});
+    server_.control({"set-default-sink", "exact"});
+    auto sound = tone(300, 16000, 60, 0.2);
+    for (std::size_t i = 0; i < sound.size(); i += 7777) sound[i] = std::nanf("");
+    const auto low = server_.play(sound);
+    start();
     EXPECT_TRUE(latestLevelsAre(0.2, 0));
 }
 
@@ -103,18 +165,38 @@ TEST_F(OtherProgramsAudioTest, leavesOutThisProcess) {
     EXPECT_LT(countAbove(0.25f, probe_.samples()), 1u);
 }
 
-TEST_F(OtherProgramsAudioTest, reportsALostServerOnce) {
+TEST_F(OtherProgramsAudioTest, changesOfOtherStreamsDontHoldItUp) {
+    start();
+    const auto first = server_.play(std::vector<float>(16000 * 60), 16000, "first");
+    const std::jthread restless([this](const std::stop_token& stop) {
+        for (int volume = 10; !stop.stop_requested(); volume = 110 - volume)
+            server_.control({"set-sink-input-volume", "0", std::to_string(volume) + "%"});
+    });
+    const auto before = probe_.samples().size();
+    const double begun = steadySeconds();
+    ASSERT_TRUE(hears(2));
+    EXPECT_NEAR(static_cast<double>(probe_.samples().size() - before) / 16000, steadySeconds() - begun, 0.3);
+}
+
+TEST_F(OtherProgramsAudioTest, goesOnAfterARestartOfTheServer) {
     start();
     server_.crash();
-    std::unique_lock lock(mutex_);
-    ASSERT_TRUE(failed_.wait_for(lock, std::chrono::seconds(30), [&] { return error_ != nullptr; }));
-    try {
-        std::rethrow_exception(error_);
-    } catch (const AudioError& error) {
-        EXPECT_EQ(error.kind, AudioError::Case::serverLost);
-    }
-    lock.unlock();
+    ASSERT_TRUE(hears(1)) << "silence";
+    server_.restart();
+    const auto low = server_.play(tone(300, 16000, 60, 0.2));
+    EXPECT_TRUE(latestLevelsAre(0.2, 0));
+
+    server_.crash();
+    const double crashed = steadySeconds();
+    while (lostAt_ == 0 && steadySeconds() < crashed + 60)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_NEAR(lostAt_ - crashed, 10, 2);
+    const auto size = probe_.samples().size();
+    server_.restart();
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_EQ(probe_.samples().size(), size);
     audio_.stop();
+    server_.crash();
     EXPECT_THROW(audio_.start({}, {}), AudioError);
 }
 

@@ -34,8 +34,8 @@ std::string valueOf(std::string_view text, std::string_view key, char separator)
     return "";
 }
 
-std::uint64_t kilobytesInStatus(std::string_view key) {
-    std::string text = valueOf(contentOf("/proc/self/status"), key, ':');
+std::uint64_t kilobytesIn(const char* file, std::string_view key) {
+    std::string text = valueOf(contentOf(file), key, ':');
     std::uint64_t value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value);
     return value * 1024;
@@ -55,8 +55,12 @@ std::uint64_t physicalMemory() {
     return static_cast<std::uint64_t>(sysconf(_SC_PHYS_PAGES)) *
            static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
 }
-std::uint64_t memoryInUse() { return kilobytesInStatus("VmRSS"); }
-std::uint64_t peakMemoryInUse() { return kilobytesInStatus("VmHWM"); }
+std::uint64_t availableMemory() {
+    std::uint64_t available = kilobytesIn("/proc/meminfo", "MemAvailable");
+    return available > 0 ? available : physicalMemory();
+}
+std::uint64_t memoryInUse() { return kilobytesIn("/proc/self/status", "VmRSS"); }
+std::uint64_t peakMemoryInUse() { return kilobytesIn("/proc/self/status", "VmHWM"); }
 
 std::string processor() {
     std::string name = valueOf(contentOf("/proc/cpuinfo"), "model name", ':');

@@ -10,6 +10,7 @@ namespace platform::host {
 int cores();                     ///< that this process may use
 int installedCores();            ///< of the whole machine
 std::uint64_t physicalMemory();  ///< bytes
+std::uint64_t availableMemory(); ///< bytes that programs could still take without pushing others out
 std::uint64_t memoryInUse();     ///< resident bytes of this process
 std::uint64_t peakMemoryInUse(); ///< highest so far
 std::string processor();         ///< "AMD EPYC 7B13"; "unknown" when the system does not tell

@@ -10,8 +10,13 @@ namespace {
 
 using Block = std::shared_ptr<const PlannedBlock>;
 
-/// What a loop that is never done would take forever for.
-constexpr int mostRounds = 1 << 20;
+/// Some loops of damaged models are never done. Sound ones go through a list, or count to less than this.
+std::int64_t mostRounds(const std::vector<TensorType>& variables) {
+    std::int64_t most = 1 << 17;
+    for (const TensorType& type : variables)
+        for (const std::int64_t size : type.shape) most = std::max(most, 2 * size);
+    return most;
+}
 
 Kernel known(std::vector<Tensor> results) {
     Kernel kernel;
@@ -58,8 +63,8 @@ Kernel cond(Call& call) {
 /// A loop whose variables change their shapes, or have some that only a run tells.
 Kernel growingLoop(Call& call) {
     std::vector<Tensor> variables = call.values("loop_vars");
-    for (int round = 0; call.runBlock("_cond", variables)[0].integers()[0] != 0; ++round) {
-        if (round == mostRounds) call.refuse("it doesn't end");
+    for (std::int64_t round = 0; call.runBlock("_cond", variables)[0].integers()[0] != 0; ++round) {
+        if (round == mostRounds({})) call.refuse("it doesn't end");
         variables = call.runBlock("_body", variables);
     }
     return known(std::move(variables));
@@ -82,7 +87,7 @@ Kernel whileLoop(Call& call) {
     kernel.results = types;
     const std::size_t ofCondition = (condition->scratchBytes + 63) / 64 * 64;
     kernel.scratchBytes = ofCondition + body->scratchBytes;
-    kernel.run = [=, name = call.operation().name](const Run& run) {
+    kernel.run = [=, most = mostRounds(types), name = call.operation().name](const Run& run) {
         std::vector<void*> places;
         for (std::size_t i = 0; i < types.size(); ++i) {
             places.push_back(run.results[i]);
@@ -90,10 +95,10 @@ Kernel whileLoop(Call& call) {
         }
         const auto check = condition->runner(run, run.scratchMemory, places);
         const auto step = body->runner(run, run.scratch<std::byte>() + ofCondition, places);
-        for (int round = 0;; ++round) {
+        for (std::int64_t round = 0;; ++round) {
             check->run();
             if (check->result(0).integers()[0] == 0) return;
-            if (round == mostRounds)
+            if (round == most)
                 throw MLModelError(MLModelError::Reason::damaged, "The loop \"" + name + "\" doesn't end.");
             step->run();
         }

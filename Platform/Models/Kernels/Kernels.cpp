@@ -1,6 +1,7 @@
 #include "Platform/Models/Kernels/Kernels.h"
 
 #include "Platform/Models/MLModelError.h"
+#include "Platform/System/Host.h"
 
 #include <cstdlib>
 #include <fmt/format.h>
@@ -20,7 +21,10 @@ std::int64_t TensorType::count() const {
 
 Tensor::Tensor(TensorType elements) : type(std::move(elements)) {
     const std::size_t bytes = (static_cast<std::size_t>(type.count()) * 4 + 64) / 64 * 64;
-    void* block = std::aligned_alloc(64, bytes);
+    // The system promises more memory than there is, and ends programs that believe it.
+    constexpr std::size_t large = std::size_t{1} << 30;
+    const bool isThere = bytes < large || bytes < host::availableMemory();
+    void* const block = isThere ? std::aligned_alloc(64, bytes) : nullptr;
     if (!block) throw std::bad_alloc();
     memory = {block, std::free};
 }

@@ -70,6 +70,7 @@ TEST(Host, TellsTheMemoryThatThisProcessUses) {
     }
     EXPECT_GT(host::peakMemoryInUse(), before + (48 << 20));
     EXPECT_LT(host::peakMemoryInUse(), host::physicalMemory());
+    EXPECT_LT(host::availableMemory(), host::physicalMemory());
     EXPECT_GE(host::cores(), 1);
     EXPECT_GE(host::installedCores(), host::cores());
     EXPECT_EQ(files::info(folders::executable())->inode, files::info("/proc/self/exe")->inode);

@@ -70,8 +70,8 @@ public:
     // Meetings
     std::optional<Meeting> recordingMeeting() const; ///< being recorded, or still being written down
     void renameMeeting(std::int64_t id, std::string_view title);
-    void deleteMeeting(std::int64_t id);
-    /// The meeting's transcript file, if there is one.
+    void deleteMeeting(std::int64_t id); ///< not the one that is being recorded
+    /// The meeting's transcript file, if there is one. It outlives the meeting: it is the user's own.
     std::optional<platform::Path> transcriptFile(std::int64_t id) const;
 
     // Recording
@@ -80,7 +80,7 @@ public:
     void stopMeeting(StopReason reason);
 
     // Applications in which calls take place
-    std::vector<CallAppChoice> callAppChoices() const;
+    std::vector<CallAppChoice> callAppChoices() const; ///< changes with the settings
     std::string callAppName(std::string_view key) const;
     void hideDiscoveredApp(std::string_view key);
 

@@ -16,8 +16,6 @@ void AppModel::Jobs::reloadMeetings() {
         state.meetings.clear();
         state.segmentCounts.clear();
     }
-    // Some of its utterances may be stored and not yet reported: each counts once it is.
-    if (live) state.segmentCounts[live->id] = live->utterances;
     changed(Change::meetings | Change::counts);
 }
 
@@ -86,7 +84,7 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
 
 void AppModel::deleteMeeting(std::int64_t id) {
     Jobs& jobs = *jobs_;
-    if (state().recording.concerns(id)) return;
+    if (jobs.live && jobs.live->id == id) return;
     jobs.background.run(
         jobs.dataWork, [store = jobs.store, id] { store->deleteMeeting(id); },
         [this, id](const std::shared_future<void>& result) {

@@ -82,21 +82,29 @@ void AppModel::grantNextPermission() {
 void AppModel::Jobs::readKeyring() {
     background.run(
         keyringWork, [keychain = keychain] { return keychain.hasStoredAPIKey(); },
-        [this](const std::shared_future<bool>& hasKey) {
-            isKeyringRead = true;
-            state.hasAPIKey = hasKey.get();
-            changed(Change::readiness);
-        });
+        [this](const std::shared_future<bool>& hasKey) { setHasAPIKey(hasKey.get()); });
+}
+
+void AppModel::Jobs::setHasAPIKey(bool hasKey) {
+    isKeyringRead = true;
+    state.hasAPIKey = hasKey;
+    changed(Change::readiness);
 }
 
 void AppModel::setAPIKey(std::string key, std::function<void(bool)> done) {
+    struct Result {
+        bool isDone, hasKey;
+    };
     Jobs& jobs = *jobs_;
     jobs.background.run(
         jobs.keyringWork,
-        [keychain = jobs.keychain, key = std::move(key)] { return keychain.setAPIKey(key); },
-        [&jobs, done = std::move(done)](const std::shared_future<bool>& isDone) {
-            jobs.readKeyring();
-            if (done) done(isDone.get());
+        [keychain = jobs.keychain, key = std::move(key)] {
+            const bool isDone = keychain.setAPIKey(key);
+            return Result{isDone, keychain.hasStoredAPIKey()};
+        },
+        [&jobs, done = std::move(done)](const std::shared_future<Result>& result) {
+            jobs.setHasAPIKey(result.get().hasKey);
+            if (done) done(result.get().isDone);
         });
 }
 

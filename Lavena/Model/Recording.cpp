@@ -144,7 +144,6 @@ void AppModel::Jobs::stored(const Segment& segment) {
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
     changed(Change::counts);
-    if (live && live->id == segment.meetingId) ++live->utterances;
     if (!isShown(segment.meetingId)) return;
     const auto order = [](const Segment& a, const Segment& b) {
         return std::tie(a.start, a.id) < std::tie(b.start, b.id);

@@ -60,30 +60,26 @@ private:
 
     bool holds(std::string_view part, const std::string& heading, bool all) const {
         if (!part.starts_with(heading)) return false;
-        const auto text = spoken(part.substr(heading.size()));
-        if (!text) return false;
+        const std::string text = spoken(part.substr(heading.size()));
         std::set<std::size_t> ends{0}; // of what the utterances so far may have left in the file
         for (const Segment& segment : now_.segments) {
             const std::string utterance = withoutSpace(segment.text);
             std::set<std::size_t> next;
             if (!all) next = ends;
             for (const std::size_t end : ends)
-                if (text->compare(end, utterance.size(), utterance) == 0) next.insert(end + utterance.size());
+                if (text.compare(end, utterance.size(), utterance) == 0) next.insert(end + utterance.size());
             ends = std::move(next);
         }
-        return ends.contains(text->size());
+        return ends.contains(text.size());
     }
 
-    /// All that was said, without white space. Nothing if a line begins with what no program puts there.
-    std::optional<std::string> spoken(std::string_view lines) const {
+    /// All that was said, without white space, and what no program puts there.
+    std::string spoken(std::string_view lines) const {
         std::string text;
         for (const std::string_view line : platform::text::lines(lines)) {
             std::string_view words = line;
-            if (const auto time = line.find("] "); line.starts_with("- [") && time != line.npos) {
-                const std::size_t label = labelSize(line.substr(time + 2));
-                if (label == 0) return std::nullopt;
-                words.remove_prefix(time + 2 + label);
-            }
+            if (const auto time = line.find("] "); line.starts_with("- [") && time != line.npos)
+                words.remove_prefix(time + 2 + labelSize(line.substr(time + 2)));
             text += withoutSpace(words);
         }
         return text;

@@ -100,4 +100,23 @@ TEST_F(CallsTests, ADay) {
                             "Transcribing call: Slack", "Transcribing call: Zoom", "Call ended: Zoom"));
 }
 
+TEST_F(CallsTests, ACallMayBeShorterThanTheStartOfItsRecording) {
+    platform::Stream<bool> mayStart;
+    startOthers = [&] { mayStart.next(); };
+    loop.advance(12 * 3600);
+    start();
+    const auto goOnUntil = [&](const std::function<bool()>& condition) {
+        while (!loop.runUntil(condition, 0.05)) loop.advance(2);
+    };
+    call({"us.zoom.xos"});
+    goOnUntil([&] { return !state().recording.isIdle(); });
+    call({});
+    goOnUntil([&] { return !state().activeCallApp; });
+    EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
+    mayStart.finish();
+    settle();
+    EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_THAT(notifications->posted(), testing::SizeIs(2));
+}
+
 } // namespace

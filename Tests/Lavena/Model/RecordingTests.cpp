@@ -90,6 +90,10 @@ TEST_F(RecordingTests, WhatASourceFindsWrongWhileItStartsStaysToBeRead) {
     startOthers = [&] { others->onError(std::make_exception_ptr(platform::Error("lost"))); };
     record();
     EXPECT_EQ(state().banner->message, L::systemAudioStopped());
+    stop();
+    startOthers = [] {};
+    record();
+    EXPECT_FALSE(state().banner);
 }
 
 TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {

@@ -26,6 +26,8 @@ PermissionState tryMicrophone() {
         microphone.start();
     } catch (const AudioCaptureError& error) {
         if (error.kind == AudioCaptureError::Case::microphoneDenied) return PermissionState::denied;
+    } catch (const platform::Error&) {
+        // A recording will say what is wrong.
     }
     return PermissionState::granted;
 }

@@ -1,5 +1,6 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Task.h"
 #include "Tests/Support/Resources.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/Transducer/AsrManager.h"
@@ -52,6 +53,19 @@ TEST(AsrManager, HearsWhatWasSaid) {
         }
     }
     EXPECT_EQ(recordings, 10);
+}
+
+TEST(AsrManager, ServesSeveralAtOnce) {
+    const auto hear = [](const char* name) {
+        TdtDecoderState state(recognizer().decoderLayerCount());
+        return recognizer().transcribe(folder / "speech" / name, state);
+    };
+    const std::vector names{"en-four.wav", "pl-four.wav", "en-report.wav", "pl-number.wav"};
+    platform::TaskGroup<ASRResult> group;
+    for (const char* name : names) group.add([&hear, name] { return hear(name); });
+    const std::vector<ASRResult> together = group.results();
+    for (std::size_t i = 0; i < names.size(); ++i)
+        EXPECT_EQ(together[i].tokenTimings, hear(names[i]).tokenTimings) << names[i];
 }
 
 TEST(AsrManager, LiveWindowsBecomeOneTranscript) {

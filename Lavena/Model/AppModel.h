@@ -78,6 +78,7 @@ public:
     enum class StopReason { manual, callEnded };
     void startMeeting(std::optional<std::string> autoApp = {});
     void stopMeeting(StopReason reason);
+    void notifyOfConsent(); ///< reminds the user, beside his work, to tell the others
 
     // Applications in which calls take place
     std::vector<CallAppChoice> callAppChoices() const; ///< changes with the settings

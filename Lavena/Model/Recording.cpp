@@ -11,24 +11,6 @@
 
 namespace lavena {
 
-namespace {
-
-std::string sentence(StartBlocker blocker) {
-    switch (blocker) {
-    case StartBlocker::permissions:
-        return L::blockedPermissions();
-    case StartBlocker::modelMissing:
-        return L::blockedModelMissing();
-    case StartBlocker::modelPreparing:
-        return L::blockedModelPreparing();
-    case StartBlocker::modelFailed:
-        break;
-    }
-    return L::blockedModelFailed();
-}
-
-} // namespace
-
 void AppModel::startMeeting(std::optional<std::string> autoApp) {
     Jobs& jobs = *jobs_;
     if (!state().recording.isIdle()) return;
@@ -49,7 +31,7 @@ void AppModel::Jobs::setRecording(RecordingState recording) {
 void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
     if (const auto blocker = model.startBlocker()) {
         setRecording({});
-        model.showError(sentence(*blocker));
+        model.showError(L::blocked(*blocker));
         model.setSetupPane(SetupPane::general);
         return model.setSelection(SidebarItem::setup());
     }
@@ -168,6 +150,8 @@ void AppModel::stopMeeting(StopReason reason) {
         },
         [&jobs, reason](const std::shared_future<void>&) { jobs.drained(reason); });
 }
+
+void AppModel::notifyOfConsent() { jobs_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
 
 void AppModel::Jobs::drained(StopReason reason) {
     background.run(

@@ -90,6 +90,19 @@ std::string backlog(std::int64_t count) {
 std::string echoSuppressed(std::int64_t count) {
     return filled({"Odfiltrowane echo: {}", "Echo filtered: {}"}, count);
 }
+std::string blocked(StartBlocker blocker) {
+    switch (blocker) {
+    case StartBlocker::permissions:
+        return blockedPermissions();
+    case StartBlocker::modelMissing:
+        return blockedModelMissing();
+    case StartBlocker::modelPreparing:
+        return blockedModelPreparing();
+    case StartBlocker::modelFailed:
+        break;
+    }
+    return blockedModelFailed();
+}
 std::string autoBlocked(StartBlocker blocker) {
     switch (blocker) {
     case StartBlocker::permissions:

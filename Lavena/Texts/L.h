@@ -50,6 +50,7 @@ std::string recordingBanner(std::string_view title);
 std::string modelDownloading(double fraction); ///< 0 to 1; percents are cut, never rounded up
 std::string backlog(std::int64_t count);
 std::string echoSuppressed(std::int64_t count);
+std::string blocked(StartBlocker blocker); ///< why a recording can't start
 std::string autoBlocked(StartBlocker blocker);
 
 std::string deleteTitle(std::string_view title);
@@ -495,6 +496,15 @@ inline constexpr Text save{"Zapisz", "Save"};
 inline constexpr Text choose{"Wybierz", "Choose"};
 inline constexpr Text more{"Więcej", "More"};
 inline constexpr Text copied{"Skopiowano", "Copied"};
+inline constexpr Text fileMenu{"Plik", "File"};
+inline constexpr Text closeWindow{"Zamknij okno", "Close Window"};
+inline constexpr Text editMenu{"Edycja", "Edit"};
+inline constexpr Text undo{"Cofnij", "Undo"};
+inline constexpr Text redo{"Ponów", "Redo"};
+inline constexpr Text cut{"Wytnij", "Cut"};
+inline constexpr Text copy{"Kopiuj", "Copy"};
+inline constexpr Text paste{"Wklej", "Paste"};
+inline constexpr Text selectAll{"Zaznacz wszystko", "Select All"};
 inline constexpr Text continueSetup{"Dalej", "Continue"};
 inline constexpr Text openPanel{"Otwórz panel", "Open panel"};
 inline constexpr Text setup{"Konfiguracja", "Setup"};

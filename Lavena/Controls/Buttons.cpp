@@ -7,7 +7,7 @@ namespace lavena {
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress) {
     auto* button = new QPushButton(plainForButton(title));
     button->setAutoDefault(false);
-    QObject::connect(button, &QPushButton::clicked, button, std::move(onPress));
+    if (onPress) QObject::connect(button, &QPushButton::clicked, button, std::move(onPress));
     return button;
 }
 

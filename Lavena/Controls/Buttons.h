@@ -10,8 +10,9 @@
 
 namespace lavena {
 
-/// A button with a text. The one main button of a place is filled: `setDefault(true)`.
-QPushButton* makeButton(std::string_view title, std::function<void()> onPress);
+/// A button with a text. The one main button of a place is filled: `setDefault(true)`; one that should stay
+/// in the background has neither box nor strong colour: `setFlat(true)`.
+QPushButton* makeButton(std::string_view title, std::function<void()> onPress = {});
 
 /// Just a symbol; its name is the tooltip, and what a screen reader says.
 class SymbolButton : public QToolButton {

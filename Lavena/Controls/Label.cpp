@@ -18,6 +18,7 @@ Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, 
     : colour_(colour), size_(size), weight_(weight) {
     setTextFormat(Qt::PlainText);
     setWordWrap(true);
+    setForegroundRole(QPalette::WindowText); // on every ground
     setText(text);
     takeLook();
 }
@@ -52,6 +53,11 @@ void Label::changeEvent(QEvent* event) {
     if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) takeLook();
 }
 
+LineLabel::LineLabel(std::string_view text, Style::Colour colour, Style::TextSize size, QFont::Weight weight)
+    : Label(text, colour, size, weight) {
+    setWordWrap(false);
+}
+
 QSize LineLabel::sizeHint() const {
     const QMargins margins = contentsMargins();
     return {fontMetrics().horizontalAdvance(text()) + margins.left() + margins.right() + 1,
@@ -76,6 +82,26 @@ bool LineLabel::event(QEvent* event) {
     QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), plainForToolTip(text().toStdString()),
                        this);
     return true;
+}
+
+SymbolLabel::SymbolLabel(Symbol symbol, Style::Colour colour) : symbol_(symbol), colour_(colour) {
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+}
+
+void SymbolLabel::setSymbol(Symbol symbol, Style::Colour colour) {
+    symbol_ = symbol;
+    colour_ = colour;
+    update();
+}
+
+/// As high as a line, so that it stands right beside the first of several.
+QSize SymbolLabel::sizeHint() const {
+    return {Style::symbolSize(), std::max(Style::symbolSize(), QFontMetrics(Style::body()).height())};
+}
+
+void SymbolLabel::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    drawSymbol(painter, rect(), symbol_, Style::colour(colour_));
 }
 
 } // namespace lavena

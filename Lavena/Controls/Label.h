@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Lavena/Controls/Style.h"
+#include "Lavena/Controls/Symbols.h"
 
 #include <QLabel>
 #include <QString>
@@ -45,7 +46,8 @@ private:
 /// One line, shortened in the middle where there is no room; then the whole text is its tooltip.
 class LineLabel : public Label {
 public:
-    using Label::Label;
+    explicit LineLabel(std::string_view text = {}, Style::Colour colour = Style::Colour::text,
+                       Style::TextSize size = Style::TextSize::body, QFont::Weight weight = QFont::Normal);
 
     QSize minimumSizeHint() const override;
     QSize sizeHint() const override;
@@ -53,6 +55,22 @@ public:
 protected:
     void paintEvent(QPaintEvent* event) override;
     bool event(QEvent* event) override;
+};
+
+/// A symbol beside a text that says the same: screen readers pass it over.
+class SymbolLabel : public QWidget {
+public:
+    SymbolLabel(Symbol symbol, Style::Colour colour);
+
+    void setSymbol(Symbol symbol, Style::Colour colour);
+    QSize sizeHint() const override;
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    Symbol symbol_;
+    Style::Colour colour_;
 };
 
 } // namespace lavena

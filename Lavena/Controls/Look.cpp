@@ -47,6 +47,27 @@ void drawButton(const QStyleOption& option, QPainter& painter) {
                        colour(isMain ? Colour::onAccent : Colour::accent), Style::cornerRadius(), 2);
 }
 
+void drawButtonLabel(const QStyleOptionButton& button, QPainter& painter) {
+    const int gap = button.icon.isNull() || button.text.isEmpty() ? 0 : step(1.5);
+    const QSize icon = button.icon.isNull() ? QSize() : button.iconSize;
+    const QSize text = button.fontMetrics.size(Qt::TextShowMnemonic, button.text);
+    const int width = std::max(icon.width(), 0) + gap + text.width();
+    QRect box(0, 0, std::min(width, button.rect.width()), button.rect.height());
+    box.moveCenter(button.rect.center());
+    if (!button.icon.isNull()) {
+        const QRect place(QPoint(box.left(), box.center().y() - (icon.height() - 1) / 2), icon);
+        button.icon.paint(&painter, QStyle::visualRect(button.direction, box, place), Qt::AlignCenter,
+                          isEnabled(button) ? QIcon::Normal : QIcon::Disabled);
+        box.setLeft(place.right() + 1 + gap);
+    }
+    const bool isMain = button.features & QStyleOptionButton::DefaultButton;
+    const bool isQuiet = button.features & QStyleOptionButton::Flat && isEnabled(button);
+    painter.setPen(isMain    ? colour(Colour::onAccent)
+                   : isQuiet ? colour(Colour::softer)
+                             : button.palette.color(QPalette::ButtonText));
+    painter.drawText(box, Qt::AlignCenter | Qt::TextShowMnemonic, button.text);
+}
+
 void drawField(const QStyleOption& option, QPainter& painter) {
     const bool hasFocus = option.state & QStyle::State_HasFocus;
     Style::drawBox(painter, option.rect, colour(Colour::raised, isEnabled(option) ? 1 : 0.5),
@@ -146,12 +167,7 @@ void Look::drawControl(ControlElement element, const QStyleOption* option, QPain
                        const QWidget* widget) const {
     switch (element) {
     case CE_PushButtonLabel:
-        if (QStyleOptionButton button = *qstyleoption_cast<const QStyleOptionButton*>(option);
-            button.features & QStyleOptionButton::DefaultButton) {
-            button.palette.setColor(QPalette::ButtonText, colour(Colour::onAccent));
-            return QProxyStyle::drawControl(element, &button, painter, widget);
-        }
-        break;
+        return drawButtonLabel(*qstyleoption_cast<const QStyleOptionButton*>(option), *painter);
     case CE_MenuBarEmptyArea:
         return;
     case CE_MenuBarItem: {
@@ -185,6 +201,12 @@ void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex*
         combo->editable ? drawField(*option, *painter) : drawButton(*option, *painter);
         return drawSymbol(*painter, subControlRect(control, option, SC_ComboBoxArrow, widget),
                           Symbol::chevronDown, colour(Colour::softer, isEnabled(*option) ? 1 : 0.4));
+    }
+    case CC_ToolButton: {
+        // Whoever opens a menu says so by its symbol.
+        QStyleOptionToolButton button = *qstyleoption_cast<const QStyleOptionToolButton*>(option);
+        button.features &= ~(QStyleOptionToolButton::HasMenu | QStyleOptionToolButton::MenuButtonPopup);
+        return QProxyStyle::drawComplexControl(control, &button, painter, widget);
     }
     case CC_SpinBox:
         drawField(*option, *painter);

@@ -1,21 +1,160 @@
 #include "Lavena/Window/MainWindow.h"
 
+#include "Lavena/Controls/Style.h"
 #include "Lavena/Model/AppModel.h"
 #include "Lavena/Setup/SetupView.h"
+#include "Lavena/Window/Banners.h"
+#include "Lavena/Window/ChatView.h"
+#include "Lavena/Window/Menus.h"
+#include "Lavena/Window/Onboarding.h"
+#include "Lavena/Window/RecordButton.h"
+#include "Lavena/Window/Sidebar.h"
+#include "Lavena/Window/TranscriptView.h"
 
+#include <QCoreApplication>
 #include <QHBoxLayout>
+#include <QMenuBar>
+#include <QPainter>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QShortcut>
+#include <QShowEvent>
+#include <QSplitter>
+#include <QStackedWidget>
+#include <QVBoxLayout>
+
+#include <algorithm>
 
 namespace lavena {
 
-struct MainWindow::Parts {
-    AppModel& model;
+using Style::step;
+
+namespace {
+
+/// A part of the window with a colour of its own, and perhaps a hairline below it.
+class Ground : public QWidget {
+public:
+    explicit Ground(Style::Colour colour, bool hasLine = false) : colour_(colour), hasLine_(hasLine) {}
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.fillRect(rect(), Style::colour(colour_));
+        if (hasLine_) painter.fillRect(0, height() - 1, width(), 1, Style::colour(Style::Colour::hairline));
+    }
+
+private:
+    const Style::Colour colour_;
+    const bool hasLine_;
 };
 
-MainWindow::MainWindow(AppModel& model) : parts_(new Parts{model}) {
+QSplitter* makeSplitter(std::initializer_list<QWidget*> parts) {
+    auto* splitter = new QSplitter;
+    splitter->setHandleWidth(1);
+    splitter->setChildrenCollapsible(false);
+    for (QWidget* part : parts) splitter->addWidget(part);
+    return splitter;
+}
+
+/// Darkens what lies below, and keeps the first run's questions in its middle.
+class Veil : public QWidget {
+public:
+    Veil(QWidget* window, QWidget* content)
+        : QWidget(window), content_(content), area_(new QScrollArea(this)) {
+        area_->setFrameShape(QFrame::NoFrame);
+        area_->setWidget(content);
+        area_->viewport()->setAutoFillBackground(false);
+        content->setAutoFillBackground(false);
+    }
+
+protected:
+    void resizeEvent(QResizeEvent*) override {
+        const int content = std::min(step(109), width());
+        content_->setFixedSize(content, content_->heightForWidth(content));
+        QRect place(0, 0, content, std::min(content_->height(), height()));
+        if (content_->height() > height())
+            place.setWidth(content + area_->verticalScrollBar()->sizeHint().width());
+        place.moveCenter(rect().center());
+        area_->setGeometry(place);
+    }
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.fillRect(rect(), QColor(0, 0, 0, Style::isDark() ? 120 : 70));
+    }
+
+private:
+    QWidget* content_;
+    QScrollArea* area_;
+};
+
+} // namespace
+
+struct MainWindow::Parts {
+    explicit Parts(AppModel& appModel) : model(appModel) {}
+
+    AppModel& model;
+    QStackedWidget* detail = nullptr;
+    QWidget* meeting = nullptr;
+    SetupView* setup = nullptr;
+    QWidget* below = nullptr; ///< all under the top line
+    Veil* veil = nullptr;     ///< with the questions of the first run, while they are open
+    RecordButton* record = nullptr;
+};
+
+MainWindow::MainWindow(AppModel& model)
+    : onQuit([] { QCoreApplication::quit(); }), parts_(std::make_unique<Parts>(model)) {
+    Parts& parts = *parts_;
     setWindowTitle("Lavena");
+    setMinimumSize(960, 580);
     resize(1120, 720);
-    (new QHBoxLayout(this))->addWidget(new SetupView(model));
+
+    auto* top = new Ground(Style::Colour::sidebar, true);
+    auto* line = new QHBoxLayout(top);
+    line->setContentsMargins(step(1.75), step(1.5), step(2.5), step(1.5) + 1);
+    line->addWidget(makeMenus(model, this, [this] { onQuit(); }), 0, Qt::AlignVCenter);
+    line->addStretch();
+    line->addWidget(parts.record = new RecordButton(model));
+    connect(new QShortcut(QKeySequence("Ctrl+Shift+R"), this), &QShortcut::activated, this, [&parts] {
+        if (parts.record->isEnabled()) parts.record->press();
+    });
+
+    auto* transcript = new TranscriptView(model);
+    auto* chat = new ChatView(model);
+    transcript->setMinimumWidth(360);
+    chat->setMinimumWidth(340);
+    auto* meeting = makeSplitter({transcript, chat});
+    meeting->setSizes({460, 420});
+    parts.meeting = meeting;
+
+    parts.detail = new QStackedWidget;
+    parts.detail->addWidget(parts.meeting);
+    parts.detail->addWidget(parts.setup = new SetupView(model));
+    auto* right = new Ground(Style::Colour::surface);
+    auto* column = new QVBoxLayout(right);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(new RecordingBanner(model));
+    column->addWidget(new MessageBanner(model));
+    column->addWidget(parts.detail, 1);
+
+    auto* left = new Ground(Style::Colour::sidebar);
+    left->setMinimumWidth(210);
+    auto* meetings = new QVBoxLayout(left);
+    meetings->setContentsMargins({});
+    meetings->addWidget(new Sidebar(model));
+    auto* halves = makeSplitter({left, right});
+    halves->setStretchFactor(1, 1);
+    halves->setSizes({step(55), width() - step(55)});
+    parts.below = halves;
+
+    auto* all = new QVBoxLayout(this);
+    all->setContentsMargins({});
+    all->setSpacing(0);
+    all->addWidget(top);
+    all->addWidget(parts.below, 1);
+
     model.addObserver(*this);
+    changed(Changes::all());
 }
 
 MainWindow::~MainWindow() { parts_->model.removeObserver(*this); }
@@ -23,11 +162,39 @@ MainWindow::~MainWindow() { parts_->model.removeObserver(*this); }
 void MainWindow::bringForward(const QString& activationToken) {
     // Qt hands the token to the desktop with the next activation.
     if (!activationToken.isEmpty()) qputenv("XDG_ACTIVATION_TOKEN", activationToken.toUtf8());
-    showNormal();
+    isMinimized() ? showNormal() : show();
     raise();
     activateWindow();
 }
 
-void MainWindow::changed(Changes) {}
+void MainWindow::showEvent(QShowEvent* event) {
+    QWidget::showEvent(event);
+    if (!event->spontaneous()) parts_->model.refreshReadiness();
+}
+
+void MainWindow::changed(Changes changes) {
+    Parts& parts = *parts_;
+    const AppState& state = parts.model.state();
+    if (changes.has(Change::selection)) {
+        const bool showsMeeting = state.selection && state.selection->meeting;
+        parts.detail->setCurrentWidget(showsMeeting ? parts.meeting : parts.setup);
+    }
+    if (changes.has(Change::onboarding) && state.showOnboarding == !parts.veil) {
+        delete std::exchange(parts.veil,
+                             state.showOnboarding ? new Veil(this, new Onboarding(parts.model)) : nullptr);
+        parts.below->setEnabled(!parts.veil);
+        parts.record->setEnabled(!parts.veil);
+        if (parts.veil) {
+            parts.veil->setGeometry(parts.below->geometry());
+            parts.veil->show();
+        }
+    }
+}
+
+void MainWindow::resizeEvent(QResizeEvent* event) {
+    QWidget::resizeEvent(event);
+    layout()->activate();
+    if (parts_->veil) parts_->veil->setGeometry(parts_->below->geometry());
+}
 
 } // namespace lavena

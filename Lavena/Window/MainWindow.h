@@ -4,13 +4,15 @@
 
 #include <QWidget>
 
+#include <functional>
 #include <memory>
 
 namespace lavena {
 
 class AppModel;
 
-/// Lavena's one window: the meetings at the side, and beside them the one chosen or the setup.
+/// Lavena's one window: the meetings at the side, and beside them the one chosen or the setup. Closing it
+/// only hides it.
 class MainWindow : public QWidget, AppObserver {
 public:
     explicit MainWindow(AppModel& model);
@@ -18,6 +20,13 @@ public:
 
     /// Shows it above the other programs' windows. The token is what the desktop gave for that; may be empty.
     void bringForward(const QString& activationToken = {});
+
+    /// What the menu's command to quit calls.
+    std::function<void()> onQuit;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     void changed(Changes changes) override;

@@ -1,13 +1,34 @@
 #include "Lavena/Window/StartFlow.h"
 
+#include "Lavena/Controls/Alert.h"
 #include "Lavena/Model/AppModel.h"
+#include "Lavena/Texts/L.h"
 
 namespace lavena {
 
-void StartFlow::run(AppModel& model, const std::function<void()>&) {
+void StartFlow::run(AppModel& model, const std::function<void()>& openPanel) {
+    model.refreshReadiness();
+    if (const auto blocker = model.startBlocker()) {
+        model.showError(L::blocked(*blocker));
+        model.setSetupPane(SetupPane::general);
+        model.setSelection(SidebarItem::setup());
+        return openPanel();
+    }
     if (ConsentPrompt::confirm(model)) model.startMeeting();
 }
 
-bool ConsentPrompt::confirm(AppModel&) { return true; }
+bool ConsentPrompt::confirm(AppModel& model) {
+    if (!model.state().settings.consentReminder) {
+        model.notifyOfConsent();
+        return true;
+    }
+    const auto answer = Alert{.title = L::consentTitle(),
+                              .message = L::consentBody(),
+                              .accept = L::start(),
+                              .suppression = L::dontShowAgain()}
+                            .ask();
+    if (answer.isSuppressed) model.update([](LavenaSettings& settings) { settings.consentReminder = false; });
+    return answer.isAccepted;
+}
 
 } // namespace lavena

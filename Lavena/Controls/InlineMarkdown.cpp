@@ -1,0 +1,325 @@
+#include "Lavena/Controls/InlineMarkdown.h"
+
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <optional>
+#include <set>
+#include <tuple>
+#include <utility>
+
+namespace lavena {
+
+namespace {
+
+bool isAsciiPunctuation(char letter) {
+    return (letter >= '!' && letter <= '/') || (letter >= ':' && letter <= '@') ||
+           (letter >= '[' && letter <= '`') || (letter >= '{' && letter <= '~');
+}
+bool isPunctuation(char32_t letter) {
+    return letter < 128 ? isAsciiPunctuation(char(letter)) : platform::codepoints::isPunctuation(letter);
+}
+
+auto look(const StyledText& piece) {
+    return std::tie(piece.isEmphasized, piece.isStrong, piece.isStruck, piece.isCode, piece.link);
+}
+
+/// A run of "*", "_" or "~" that may begin or end a style.
+struct Mark {
+    std::size_t piece;
+    char kind;
+    std::size_t length, left; ///< as written; not used yet
+    bool opens, closes;
+};
+
+/// A "[" that may begin a link.
+struct Bracket {
+    std::size_t piece, mark; ///< its own; the first mark behind it
+    bool isImage;
+    bool isActive = true; ///< no link stands inside another
+};
+
+/// Follows the two steps of the standard: a pass over the text finds code, links and the runs of marks; each
+/// stretch of marks is then matched from the inside out.
+class Parser {
+public:
+    explicit Parser(std::string_view text) : text_(text) {}
+
+    std::vector<StyledText> parse() {
+        while (at_ < text_.size()) step();
+        match(0);
+        std::vector<StyledText> joined;
+        for (StyledText& piece : pieces_) {
+            if (piece.text.empty()) continue;
+            if (!joined.empty() && look(joined.back()) == look(piece))
+                joined.back().text += piece.text;
+            else
+                joined.push_back(std::move(piece));
+        }
+        return joined;
+    }
+
+private:
+    void step() {
+        const char letter = text_[at_];
+        switch (letter) {
+        case '\\':
+            if (at_ + 1 < text_.size() && isAsciiPunctuation(text_[at_ + 1])) ++at_;
+            return take(1);
+        case '`':
+            return code();
+        case '*':
+        case '_':
+        case '~':
+            return mark();
+        case '!':
+            if (text_.substr(at_).starts_with("![")) {
+                brackets_.push_back({pieces_.size(), marks_.size(), true});
+                return own(2);
+            }
+            return take(1);
+        case '[':
+            brackets_.push_back({pieces_.size(), marks_.size(), false});
+            return own(1);
+        case ']':
+            return closeBracket();
+        case '<':
+            return autolink();
+        case '&':
+            return entity();
+        default:
+            const std::size_t end = std::min(text_.find_first_of("\\`*_~![]<&", at_), text_.size());
+            return take(end - at_);
+        }
+    }
+
+    /// Text without a meaning of its own.
+    void take(std::size_t length) { add(text_.substr(at_, length)), at_ += length; }
+    void add(std::string_view text) {
+        if (pieces_.empty() || isClosed_) pieces_.emplace_back();
+        isClosed_ = false;
+        pieces_.back().text += text;
+    }
+    /// A piece that can still turn out to be markup.
+    void own(std::size_t length) {
+        own({std::string(text_.substr(at_, length))});
+        at_ += length;
+    }
+    void own(StyledText piece) {
+        pieces_.push_back(std::move(piece));
+        isClosed_ = true;
+    }
+
+    std::size_t run(std::size_t from) const {
+        return std::min(text_.find_first_not_of(text_[from], from), text_.size()) - from;
+    }
+
+    void code() {
+        const std::size_t length = run(at_), start = at_ + length;
+        if (!unclosedCode_.contains(length))
+            for (std::size_t end = text_.find('`', start); end != text_.npos;) {
+                const std::size_t closing = run(end);
+                if (closing == length) {
+                    std::string inside =
+                        platform::text::replacing(text_.substr(start, end - start), "\n", " ");
+                    if (inside.size() > 2 && inside.front() == ' ' && inside.back() == ' ' &&
+                        inside.find_first_not_of(' ') != inside.npos)
+                        inside = inside.substr(1, inside.size() - 2);
+                    own({.text = std::move(inside), .isCode = true});
+                    at_ = end + length;
+                    return;
+                }
+                end = text_.find('`', end + closing);
+            }
+        unclosedCode_.insert(length);
+        take(length);
+    }
+
+    void mark() {
+        const std::size_t length = run(at_);
+        const char32_t before = at_ == 0 ? ' ' : letterBefore(at_);
+        const char32_t behind =
+            at_ + length == text_.size() ? ' ' : platform::utf8::first(text_.substr(at_ + length));
+        using platform::codepoints::isWhiteSpace;
+        const bool leansRight = !isWhiteSpace(behind) &&
+                                (!isPunctuation(behind) || isWhiteSpace(before) || isPunctuation(before));
+        const bool leansLeft = !isWhiteSpace(before) &&
+                               (!isPunctuation(before) || isWhiteSpace(behind) || isPunctuation(behind));
+        const bool isUnderscore = text_[at_] == '_';
+        marks_.push_back({pieces_.size(), text_[at_], length, length,
+                          leansRight && (!isUnderscore || !leansLeft || isPunctuation(before)),
+                          leansLeft && (!isUnderscore || !leansRight || isPunctuation(behind))});
+        own(length);
+    }
+    char32_t letterBefore(std::size_t at) const {
+        do --at;
+        while (at > 0 && (static_cast<unsigned char>(text_[at]) & 0xC0) == 0x80);
+        return platform::utf8::first(text_.substr(at));
+    }
+
+    static bool fits(const Mark& opener, const Mark& closer) {
+        if (opener.kind != closer.kind || !opener.opens || opener.left == 0) return false;
+        if (opener.kind == '~') return opener.length == closer.length && opener.length <= 2;
+        const bool isEither = opener.closes || closer.opens;
+        return !isEither || (opener.length + closer.length) % 3 != 0 ||
+               (opener.length % 3 == 0 && closer.length % 3 == 0);
+    }
+
+    /// Matches the marks from this one on, and forgets them.
+    void match(std::size_t bottom) {
+        // Below these no opener fits, by what the rule of `fits` looks at.
+        std::array<std::size_t, 18> floors;
+        floors.fill(bottom);
+        for (std::size_t c = bottom; c < marks_.size(); ++c) {
+            Mark& closer = marks_[c];
+            while (closer.closes && closer.left > 0) {
+                const std::size_t kind = closer.kind == '*' ? 0 : closer.kind == '_' ? 6 : 12;
+                std::size_t& floor = floors[kind + (closer.opens ? 3 : 0) + closer.length % 3];
+                std::size_t o = c;
+                while (o > floor && !fits(marks_[o - 1], closer)) --o;
+                if (o == floor) {
+                    floor = c;
+                    break;
+                }
+                Mark& opener = marks_[--o];
+                const std::size_t used =
+                    closer.kind == '~' ? closer.length : std::min({opener.left, closer.left, 2ul});
+                for (std::size_t piece = opener.piece + 1; piece < closer.piece; ++piece) {
+                    StyledText& inside = pieces_[piece];
+                    (closer.kind == '~' ? inside.isStruck
+                     : used == 2        ? inside.isStrong
+                                        : inside.isEmphasized) = true;
+                }
+                for (Mark* each : {&opener, &closer}) {
+                    each->left -= used;
+                    pieces_[each->piece].text.resize(each->left);
+                }
+                for (std::size_t between = o + 1; between < c; ++between) marks_[between].left = 0;
+            }
+        }
+        marks_.resize(bottom);
+    }
+
+    void closeBracket() {
+        if (brackets_.empty()) return take(1);
+        const Bracket bracket = brackets_.back();
+        brackets_.pop_back();
+        std::size_t end = at_ + 1;
+        const auto address = bracket.isActive ? target(end) : std::nullopt;
+        if (!address) return take(1);
+        match(bracket.mark);
+        pieces_[bracket.piece].text.clear();
+        if (!bracket.isImage) {
+            for (std::size_t i = bracket.piece + 1; i < pieces_.size(); ++i) pieces_[i].link = *address;
+            for (Bracket& outer : brackets_) outer.isActive = outer.isActive && outer.isImage;
+        }
+        isClosed_ = true;
+        at_ = end;
+    }
+
+    /// `(address "title")` at `end`, which moves behind it.
+    std::optional<std::string> target(std::size_t& end) const {
+        const auto skipSpace = [&](std::size_t from) {
+            return std::min(text_.find_first_not_of(" \t\n", from), text_.size());
+        };
+        const auto letter = [&](std::size_t index) { return index < text_.size() ? text_[index] : '\0'; };
+        if (letter(end) != '(') return std::nullopt;
+        std::size_t at = skipSpace(end + 1);
+        std::string address;
+        const auto takeLetter = [&] {
+            if (text_[at] == '\\' && isAsciiPunctuation(letter(at + 1))) ++at;
+            address += text_[at++];
+        };
+        if (letter(at) == '<') {
+            for (++at; at < text_.size() && text_[at] != '>';) {
+                if (text_[at] == '\n' || text_[at] == '<') return std::nullopt;
+                takeLetter();
+            }
+            if (letter(at++) != '>') return std::nullopt;
+        } else {
+            constexpr int deepest = 32;
+            for (int depth = 0; at < text_.size() && static_cast<unsigned char>(text_[at]) > ' ';) {
+                depth += (text_[at] == '(') - (text_[at] == ')');
+                if (depth < 0) break;
+                if (depth > deepest) return std::nullopt;
+                takeLetter();
+            }
+        }
+        const std::size_t title = skipSpace(at);
+        if (const char quote = letter(title); title > at && (quote == '"' || quote == '\'' || quote == '(')) {
+            const char closing = quote == '(' ? ')' : quote;
+            for (at = title + 1; at < text_.size() && text_[at] != closing; ++at)
+                if (text_[at] == '\\') ++at;
+            if (letter(at++) != closing) return std::nullopt;
+        }
+        at = skipSpace(at);
+        if (letter(at) != ')') return std::nullopt;
+        end = at + 1;
+        return address;
+    }
+
+    /// `<https://example.org>` or `<anna@example.org>`; everything else in angle brackets is text.
+    void autolink() {
+        const std::size_t end = text_.find_first_of("<> \t\n", at_ + 1);
+        if (end == text_.npos || text_[end] != '>') return take(1);
+        const std::string inside(text_.substr(at_ + 1, end - at_ - 1));
+        const std::size_t colon = inside.find(':'), atSign = inside.find('@');
+        constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+        const bool hasScheme = colon >= 2 && colon <= 32 && letters.find(inside[0]) != letters.npos &&
+                               inside.find_first_not_of(std::string(letters) + "0123456789+.-") == colon;
+        const bool isMail = !hasScheme && atSign != inside.npos && atSign > 0 && atSign + 1 < inside.size() &&
+                            inside.find_first_of("\\@:/", atSign + 1) == inside.npos;
+        if (!hasScheme && !isMail) return take(1);
+        own({.text = inside, .link = isMail ? "mailto:" + inside : inside});
+        at_ = end + 1;
+    }
+
+    void entity() {
+        static constexpr std::pair<std::string_view, std::string_view> named[] = {
+            {"&amp;", "&"},   {"&lt;", "<"},   {"&gt;", ">"},
+            {"&quot;", "\""}, {"&apos;", "'"}, {"&nbsp;", "\u00A0"}};
+        const std::string_view rest = text_.substr(at_);
+        for (const auto& [name, meaning] : named)
+            if (rest.starts_with(name)) {
+                add(meaning);
+                at_ += name.size();
+                return;
+            }
+        if (rest.starts_with("&#")) {
+            const bool isHexadecimal = rest.size() > 2 && (rest[2] == 'x' || rest[2] == 'X');
+            const char* const digits = rest.data() + 2 + isHexadecimal;
+            std::uint32_t number = 0;
+            const auto [end, error] =
+                std::from_chars(digits, rest.data() + rest.size(), number, isHexadecimal ? 16 : 10);
+            if (error == std::errc() && end != rest.data() + rest.size() && *end == ';' &&
+                end - digits <= 7) {
+                std::string letter;
+                const bool isLetter =
+                    number != 0 && number <= 0x10FFFF && (number < 0xD800 || number > 0xDFFF);
+                platform::utf8::append(letter, isLetter ? char32_t(number) : platform::utf8::replacement);
+                add(letter);
+                at_ += std::size_t(end - rest.data()) + 1;
+                return;
+            }
+        }
+        take(1);
+    }
+
+    const std::string_view text_;
+    std::size_t at_ = 0;
+    std::vector<StyledText> pieces_;
+    bool isClosed_ = false; ///< the last piece takes no more text
+    std::vector<Mark> marks_;
+    std::vector<Bracket> brackets_;
+    std::set<std::size_t> unclosedCode_; ///< lengths of runs of "`" that nothing closes
+};
+
+} // namespace
+
+std::vector<StyledText> parseInlineMarkdown(std::string_view markdown) { return Parser(markdown).parse(); }
+
+} // namespace lavena

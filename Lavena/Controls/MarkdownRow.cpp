@@ -1,0 +1,201 @@
+#include "Lavena/Controls/MarkdownRow.h"
+
+#include "Lavena/Controls/InlineMarkdown.h"
+#include "Lavena/Controls/Label.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QFontDatabase>
+#include <QFontMetricsF>
+#include <QPainter>
+#include <QTextCursor>
+#include <QTextTable>
+
+#include <algorithm>
+#include <cmath>
+
+namespace lavena {
+
+namespace {
+
+using Style::Colour;
+using Style::step;
+
+constexpr double smallRadius = 6;
+
+bool canBeFollowed(const std::string& link) {
+    const QString address = plain(link).toLower();
+    return address.startsWith("https:") || address.startsWith("http:") || address.startsWith("mailto:");
+}
+
+QFont fixedFont(const QFont& beside) {
+    QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
+    font.setPointSizeF(beside.pointSizeF() * 0.93); // such letters look larger
+    return font;
+}
+
+/// Breaks stay within the paragraph.
+QString inParagraph(std::string_view text) { return plain(text).replace('\n', QChar::LineSeparator); }
+
+void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font) {
+    for (const StyledText& piece : parseInlineMarkdown(markdown)) {
+        QTextCharFormat format;
+        format.setFont(piece.isCode ? fixedFont(font) : font);
+        if (piece.isStrong) format.setFontWeight(QFont::Bold);
+        if (piece.isEmphasized) format.setFontItalic(true);
+        if (piece.isStruck) format.setFontStrikeOut(true);
+        if (canBeFollowed(piece.link)) {
+            format.setAnchor(true);
+            format.setAnchorHref(plain(piece.link));
+            format.setForeground(Style::colour(Colour::accent));
+        }
+        cursor.insertText(inParagraph(piece.text), format);
+    }
+}
+
+QFont headingFont(int level) {
+    return Style::font(level <= 2 ? Style::TextSize::title : Style::TextSize::body, QFont::DemiBold);
+}
+
+void insertListItem(QTextCursor& cursor, const MarkdownBlock& item) {
+    const QFontMetricsF metrics(Style::body());
+    const double column =
+        std::max(metrics.horizontalAdvance(plain(item.marker)), metrics.horizontalAdvance("0.")) + step(1.25);
+    QTextBlockFormat hanging;
+    hanging.setLeftMargin(column);
+    hanging.setTextIndent(-column);
+    hanging.setTabPositions({QTextOption::Tab(column, QTextOption::LeftTab)});
+    cursor.setBlockFormat(hanging);
+    QTextCharFormat marker;
+    marker.setForeground(Style::colour(Colour::softer));
+    cursor.insertText(plain(item.marker) + '\t', marker);
+    insert(cursor, item.text, Style::body());
+}
+
+void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>>& rows) {
+    std::size_t columns = 1;
+    for (const auto& row : rows) columns = std::max(columns, row.size());
+    QTextTableFormat look;
+    look.setBorder(0);
+    look.setCellSpacing(0);
+    look.setCellPadding(0);
+    look.setBorderCollapse(true);
+    QTextTable* table = cursor.insertTable(int(rows.size()), int(columns), look);
+    for (int r = 0; r < table->rows(); ++r)
+        for (int c = 0; c < table->columns(); ++c) {
+            QTextTableCell cell = table->cellAt(r, c);
+            QTextTableCellFormat room;
+            room.setTopPadding(r == 0 ? 0 : step(0.5));
+            room.setBottomPadding(step(0.5));
+            room.setRightPadding(c + 1 < table->columns() ? step(2.5) : 0);
+            if (r == 0) {
+                room.setBottomBorder(1);
+                room.setBottomBorderStyle(QTextFrameFormat::BorderStyle_Solid);
+                room.setBottomBorderBrush(Style::colour(Colour::softer, 0.4));
+            }
+            cell.setFormat(room);
+            const auto& texts = rows[std::size_t(r)];
+            QTextCursor inside = cell.firstCursorPosition();
+            if (std::size_t(c) < texts.size())
+                insert(inside, texts[std::size_t(c)],
+                       Style::font(Style::TextSize::body, r == 0 ? QFont::DemiBold : QFont::Normal));
+        }
+    // Behind a table there is always a paragraph.
+    cursor.movePosition(QTextCursor::End);
+    QTextBlockFormat none;
+    none.setLineHeight(0, QTextBlockFormat::FixedHeight);
+    cursor.setBlockFormat(none);
+}
+
+/// As a spreadsheet takes it.
+QString withTabs(const std::vector<std::vector<std::string>>& rows) {
+    QStringList lines;
+    for (const auto& row : rows) {
+        QStringList cells;
+        for (const std::string& cell : row) {
+            QString text;
+            for (const StyledText& piece : parseInlineMarkdown(cell)) text += plain(piece.text);
+            cells.append(text);
+        }
+        lines.append(cells.join('\t'));
+    }
+    return lines.join('\n');
+}
+
+} // namespace
+
+std::unique_ptr<QTextDocument> makeTextDocument() {
+    auto document = std::make_unique<QTextDocument>();
+    document->setUndoRedoEnabled(false);
+    document->setDocumentMargin(0);
+    document->setDefaultFont(Style::body());
+    return document;
+}
+
+int guessedTextHeight(std::size_t letters, int width) {
+    const QFontMetricsF metrics(Style::body());
+    const double lines = double(letters) * metrics.averageCharWidth() / std::max(width, 1);
+    return int(std::ceil(std::max(lines, 1.0)) * metrics.lineSpacing());
+}
+
+TextColumn::Row markdownRow(const MarkdownBlock& block) {
+    TextColumn::Row row{makeTextDocument(), {0, step(1.25), 0, 0}};
+    QTextCursor cursor(row.text.get());
+    const auto over = [&row](int sides, auto draw) {
+        row.margins += QMargins(sides, sides, sides, sides);
+        row.behind = [draw, sides](QPainter& painter, const QRectF& text) {
+            draw(painter, text.adjusted(-sides, -sides, sides, sides));
+        };
+    };
+    switch (block.kind) {
+    case MarkdownBlock::Kind::heading:
+        row.margins.setTop(step(1.75));
+        insert(cursor, block.text, headingFont(block.level));
+        break;
+    case MarkdownBlock::Kind::paragraph:
+        insert(cursor, block.text, Style::body());
+        break;
+    case MarkdownBlock::Kind::listItem:
+        row.margins.setLeft(block.level * step(3.4));
+        row.separator = "\n";
+        insertListItem(cursor, block);
+        break;
+    case MarkdownBlock::Kind::code: {
+        QTextCharFormat format;
+        format.setFont(fixedFont(Style::body()));
+        cursor.insertText(inParagraph(block.text), format);
+        over(step(1.75), [](QPainter& painter, const QRectF& box) {
+            Style::drawBox(painter, box, Style::colour(Colour::softer, 0.1), Qt::transparent, smallRadius);
+        });
+        break;
+    }
+    case MarkdownBlock::Kind::quote: {
+        QFont font = Style::body();
+        font.setItalic(true);
+        insert(cursor, block.text, font);
+        row.margins.setLeft(step(1.75));
+        row.behind = [](QPainter& painter, const QRectF& text) {
+            painter.fillRect(QRectF(text.left() - step(1.75), text.top(), 2, text.height()),
+                             Style::colour(Colour::softer, 0.4));
+        };
+        break;
+    }
+    case MarkdownBlock::Kind::table:
+        insertTable(cursor, block.rows);
+        row.copied = withTabs(block.rows);
+        over(step(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
+            box.setWidth(std::min(box.width(), text.idealWidth() + 2 * step(1.75)));
+            Style::drawBox(painter, box, Style::colour(Colour::softer, 0.08), Qt::transparent, smallRadius);
+        });
+        break;
+    case MarkdownBlock::Kind::rule:
+        row.text->setDefaultFont(QFont(Style::body().family(), 1));
+        row.behind = [](QPainter& painter, const QRectF& text) {
+            painter.fillRect(QRectF(text.left(), std::round(text.center().y()), text.width(), 1),
+                             Style::colour(Colour::hairline));
+        };
+        break;
+    }
+    return row;
+}
+
+} // namespace lavena

@@ -1,0 +1,523 @@
+#include "Lavena/Controls/TextColumn.h"
+
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Texts/L.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QApplication>
+#include <QClipboard>
+#include <QContextMenuEvent>
+#include <QMenu>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScrollBar>
+#include <QTextBlock>
+#include <QTextCursor>
+#include <QVariantAnimation>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace lavena {
+
+namespace {
+
+constexpr std::size_t kept = 40; ///< rows beyond the edges that stay laid out
+
+int lastLetter(const QTextDocument& text) { return text.characterCount() - 1; }
+
+QTextCursor between(QTextDocument& text, int from, int to) {
+    QTextCursor cursor(&text);
+    cursor.setPosition(std::clamp(from, 0, lastLetter(text)));
+    cursor.setPosition(std::clamp(to, 0, lastLetter(text)), QTextCursor::KeepAnchor);
+    return cursor;
+}
+
+/// Says that the text goes on beyond an edge.
+class Hairline : public QWidget {
+public:
+    using QWidget::QWidget;
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter(this).fillRect(rect(), Style::colour(Style::Colour::hairline));
+    }
+};
+
+} // namespace
+
+TextColumn::TextColumn() : upperEdge_(new Hairline(this)), lowerEdge_(new Hairline(this)) {
+    setFrameShape(NoFrame);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    // Its room is always kept: texts must not break anew when it appears.
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
+    setFocusPolicy(Qt::StrongFocus);
+    viewport()->setMouseTracking(true);
+    viewport()->setCursor(Qt::IBeamCursor);
+    connect(verticalScrollBar(), &QScrollBar::sliderReleased, this, [this] { arrange(); });
+}
+
+TextColumn::~TextColumn() = default;
+
+// Rows and their heights
+
+TextColumn::Row& TextColumn::laid(std::size_t index) {
+    Slot& slot = slots_[index];
+    if (slot.laid) return *slot.laid;
+    slot.laid = std::make_unique<Row>(row(index));
+    laidFrom_ = laidTo_ ? std::min(laidFrom_, index) : index;
+    laidTo_ = std::max(laidTo_, index + 1);
+    Row& row = *slot.laid;
+    const int width = viewport()->width() - row.margins.left() - row.margins.right();
+    double height;
+    if (row.text) {
+        row.text->setTextWidth(std::max(width, 1));
+        height = row.text->size().height();
+    } else {
+        QWidget* stands = widget(index);
+        height = stands->hasHeightForWidth() ? stands->heightForWidth(width) : stands->sizeHint().height();
+    }
+    slot.height = int(std::ceil(height)) + row.margins.top() + row.margins.bottom();
+    slot.isMeasured = true;
+    return row;
+}
+
+int TextColumn::measured(std::size_t index) {
+    if (!slots_[index].isMeasured) laid(index);
+    return slots_[index].height;
+}
+
+void TextColumn::reset() {
+    stopAnimation();
+    slots_.clear();
+    anchor_ = cursor_ = {};
+    focusedLink_.reset();
+    laidFrom_ = laidTo_ = first_ = 0;
+    isAtEnd_ = true;
+    isSelecting_ = false;
+    replaced(0);
+}
+
+void TextColumn::inserted(std::size_t index) {
+    Slot slot;
+    slot.height = guessedHeight(index, viewport()->width());
+    slots_.insert(slots_.begin() + std::ptrdiff_t(index), std::move(slot));
+    const auto shift = [index](std::size_t& row) { row += row >= index; };
+    shift(first_);
+    shift(laidFrom_);
+    laidTo_ += laidTo_ > index;
+    shift(anchor_.row);
+    shift(cursor_.row);
+    if (focusedLink_) shift(focusedLink_->row);
+    arrange();
+}
+
+void TextColumn::replaced(std::size_t first) {
+    const std::size_t rows = count();
+    for (std::size_t i = first; i < std::min(rows, slots_.size()); ++i) slots_[i] = {};
+    slots_.resize(rows);
+    for (std::size_t i = first; i < rows; ++i) slots_[i].height = guessedHeight(i, viewport()->width());
+    for (Place* place : {&anchor_, &cursor_})
+        if (place->row >= rows) *place = {};
+    if (focusedLink_ && focusedLink_->row >= first) focusedLink_.reset();
+    laidTo_ = std::min(laidTo_, rows);
+    laidFrom_ = std::min(laidFrom_, laidTo_);
+    arrange();
+}
+
+void TextColumn::restyled() {
+    // What was measured is the best guess that there is.
+    for (Slot& slot : slots_) {
+        slot.isMeasured = false;
+        slot.laid.reset();
+    }
+    laidFrom_ = laidTo_ = 0;
+    arrange();
+}
+
+// What is in sight
+
+void TextColumn::arrange() {
+    if (isArranging_) return;
+    isArranging_ = true;
+    // Who marks text needs it to stand still.
+    isAtEnd_ && !isSelecting_ ? placeFromEnd() : placeFromTop();
+    placeWidgets();
+    forgetFarRows();
+    moveScrollBar();
+    isArranging_ = false;
+    upperEdge_->setGeometry(0, 0, width(), 1);
+    upperEdge_->setVisible(first_ > 0 || cut_ > 0);
+    lowerEdge_->setGeometry(0, height() - 1, width(), 1);
+    lowerEdge_->setVisible(!isAtEnd_);
+    viewport()->update();
+    if (onScroll) onScroll();
+}
+
+void TextColumn::placeFromTop() {
+    moveBy(0); // rows may have shrunk
+    int y = -cut_;
+    for (end_ = first_; end_ < slots_.size() && y < viewport()->height(); ++end_) y += measured(end_);
+    isAtEnd_ = end_ == slots_.size() && y <= viewport()->height();
+    if (y < viewport()->height()) placeFromEnd();
+}
+
+void TextColumn::placeFromEnd() {
+    int room = viewport()->height();
+    for (first_ = end_ = slots_.size(); first_ > 0 && room > 0;) room -= measured(--first_);
+    cut_ = std::max(0, -room);
+    isAtEnd_ = true;
+}
+
+void TextColumn::placeWidgets() {
+    std::vector<QPointer<QWidget>> shown;
+    for (std::size_t i = first_; i < end_; ++i)
+        if (const Row& row = laid(i); !row.text) {
+            QWidget* stands = shown.emplace_back(widget(i));
+            QRect box = boxOf(i).marginsRemoved(row.margins);
+            box.setWidth(std::min(box.width(), stands->sizeHint().width()));
+            stands->setGeometry(box);
+            stands->show();
+        }
+    for (const auto& before : shown_)
+        if (before && std::ranges::find(shown, before) == shown.end()) before->hide();
+    shown_ = std::move(shown);
+}
+
+void TextColumn::forgetFarRows() {
+    const std::size_t from = first_ - std::min(first_, kept), to = std::min(end_ + kept, slots_.size());
+    for (std::size_t i = laidFrom_; i < laidTo_; ++i)
+        if (i < from || i >= to) slots_[i].laid.reset();
+    laidFrom_ = std::max(laidFrom_, from);
+    laidTo_ = std::min(laidTo_, to);
+}
+
+void TextColumn::moveScrollBar() {
+    QScrollBar& bar = *verticalScrollBar();
+    if (bar.isSliderDown()) return; // it must not slip from under the pointer
+    const auto sum = [this](std::size_t from, std::size_t to) {
+        return std::accumulate(slots_.begin() + std::ptrdiff_t(from), slots_.begin() + std::ptrdiff_t(to), 0,
+                               [](int height, const Slot& slot) { return height + slot.height; });
+    };
+    const int above = sum(0, first_), height = viewport()->height();
+    bar.setPageStep(height);
+    bar.setSingleStep(Style::step(4));
+    bar.setRange(0, std::max(0, above + sum(first_, slots_.size()) - height));
+    bar.setValue(above + cut_);
+    position_ = bar.value();
+}
+
+QRect TextColumn::boxOf(std::size_t index) const {
+    int y = -cut_;
+    for (std::size_t i = first_; i < index; ++i) y += slots_[i].height;
+    return {0, y, viewport()->width(), slots_[index].height};
+}
+
+void TextColumn::scrollContentsBy(int, int) {
+    if (isArranging_) return;
+    const QScrollBar& bar = *verticalScrollBar();
+    const int distance = bar.value() - position_;
+    if (distance == 0) return;
+    stopAnimation();
+    // A short way is gone by true heights, so that what is read moves by just as much.
+    std::abs(distance) < 2 * viewport()->height() ? moveBy(distance) : moveTo(bar.value());
+    isAtEnd_ = distance > 0 && bar.value() == bar.maximum();
+    position_ = bar.value();
+    arrange();
+}
+
+void TextColumn::moveBy(int pixels) {
+    cut_ += pixels;
+    while (cut_ < 0 && first_ > 0) cut_ += measured(--first_);
+    cut_ = std::max(cut_, 0);
+    while (first_ + 1 < slots_.size() && cut_ >= measured(first_)) cut_ -= measured(first_++);
+}
+
+void TextColumn::moveTo(int position) {
+    for (first_ = 0; first_ + 1 < slots_.size() && position >= slots_[first_].height; ++first_)
+        position -= slots_[first_].height;
+    cut_ = position;
+}
+
+void TextColumn::scrollToEnd(bool isAnimated) {
+    stopAnimation();
+    isAtEnd_ = true;
+    isSelecting_ = false;
+    arrange();
+    if (!isAnimated || slots_.empty()) return;
+    // Only the last page moves past, however far the way was.
+    const int way = viewport()->height();
+    auto* animation = new QVariantAnimation(this);
+    animation->setDuration(250);
+    animation->setEasingCurve(QEasingCurve::OutCubic);
+    animation->setStartValue(way);
+    animation->setEndValue(0);
+    connect(animation, &QVariantAnimation::valueChanged, this, [this](const QVariant& left) {
+        placeFromEnd();
+        if (left.toInt() > 0) moveBy(-left.toInt());
+        isAtEnd_ = left.toInt() == 0;
+        arrange();
+    });
+    animation_ = animation;
+    animation->start(QAbstractAnimation::DeleteWhenStopped);
+}
+
+void TextColumn::stopAnimation() {
+    if (animation_) animation_->stop();
+}
+
+void TextColumn::resizeEvent(QResizeEvent* event) {
+    QAbstractScrollArea::resizeEvent(event);
+    if (event->size().width() == event->oldSize().width()) return arrange();
+    for (std::size_t i = 0; i < slots_.size(); ++i) slots_[i] = {guessedHeight(i, viewport()->width())};
+    laidFrom_ = laidTo_ = 0;
+    arrange();
+}
+
+void TextColumn::changeEvent(QEvent* event) {
+    QAbstractScrollArea::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) restyled();
+}
+
+// Drawing
+
+void TextColumn::paintEvent(QPaintEvent* event) {
+    QPainter painter(viewport());
+    int top = -cut_;
+    for (std::size_t i = first_; i < end_; top += slots_[i++].height)
+        if (top < event->rect().bottom() + 1 && top + slots_[i].height > event->rect().top())
+            paintRow(painter, i, top);
+    if (hasFocus() && !focusedLink_ && window()->testAttribute(Qt::WA_KeyboardFocusChange))
+        Style::drawBox(painter, viewport()->rect(), Qt::transparent,
+                       Style::colour(Style::Colour::accent, 0.5), Style::cornerRadius(), 2);
+}
+
+void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
+    Row& row = laid(index);
+    if (!row.text) return;
+    const QPointF corner(row.margins.left(), top + row.margins.top());
+    if (row.behind) row.behind(painter, {corner, row.text->size()});
+
+    QAbstractTextDocumentLayout::PaintContext context;
+    context.palette.setColor(QPalette::Text, Style::colour(Style::Colour::text));
+    const auto mark = [&](int from, int to, const QColor& back, const QColor& front) {
+        QAbstractTextDocumentLayout::Selection selection;
+        selection.cursor = between(*row.text, from, to);
+        selection.format.setBackground(back);
+        selection.format.setForeground(front);
+        context.selections.append(selection);
+    };
+    const auto [from, to] = std::minmax(anchor_, cursor_);
+    if (from != to && from.row <= index && index <= to.row)
+        mark(from.row == index ? from.letter : 0, to.row == index ? to.letter : lastLetter(*row.text),
+             Style::colour(Style::Colour::accent), Style::colour(Style::Colour::onAccent));
+    if (focusedLink_ && focusedLink_->row == index && hasFocus())
+        mark(focusedLink_->from, focusedLink_->to, Style::colour(Style::Colour::accent, 0.25),
+             Style::colour(Style::Colour::accent));
+    painter.save();
+    painter.translate(corner);
+    row.text->documentLayout()->draw(&painter, context);
+    painter.restore();
+}
+
+// Marking and copying
+
+TextColumn::Place TextColumn::placeAt(const QPoint& point) {
+    if (slots_.empty()) return {};
+    int top = -cut_;
+    std::size_t index = first_;
+    for (; index + 1 < end_ && point.y() >= top + slots_[index].height; ++index) top += slots_[index].height;
+    const Row& row = laid(index);
+    if (!row.text) return {index, 0};
+    const QPointF inText = point - QPointF(row.margins.left(), top + row.margins.top());
+    return {index, row.text->documentLayout()->hitTest(inText, Qt::FuzzyHit)};
+}
+
+QString TextColumn::linkAt(const QPoint& point) {
+    int top = -cut_;
+    for (std::size_t i = first_; i < end_; top += slots_[i++].height) {
+        if (point.y() >= top + slots_[i].height || !slots_[i].laid || !slots_[i].laid->text) continue;
+        const Row& row = *slots_[i].laid;
+        return row.text->documentLayout()->anchorAt(point -
+                                                    QPointF(row.margins.left(), top + row.margins.top()));
+    }
+    return {};
+}
+
+void TextColumn::select(const Place& anchor, const Place& cursor) {
+    anchor_ = anchor;
+    cursor_ = cursor;
+    viewport()->update();
+}
+
+void TextColumn::selectAll() {
+    if (slots_.empty()) return;
+    const std::size_t last = slots_.size() - 1;
+    const Row& row = laid(last);
+    select({}, {last, row.text ? lastLetter(*row.text) : 0});
+}
+
+QString TextColumn::selectedText() const {
+    const auto [from, to] = std::minmax(anchor_, cursor_);
+    QString text;
+    if (from == to) return text;
+    for (std::size_t i = from.row; i <= to.row; ++i) {
+        const Row row = this->row(i);
+        if (!row.text) continue;
+        const int start = i == from.row ? from.letter : 0, end = lastLetter(*row.text);
+        const int stop = i == to.row ? std::min(to.letter, end) : end;
+        if (!text.isEmpty()) text += row.separator;
+        text += !row.copied.isEmpty() && start == 0 && stop == end
+                    ? row.copied
+                    : between(*row.text, start, stop).selectedText().replace(QChar::ParagraphSeparator, '\n');
+    }
+    return text.replace(QChar::LineSeparator, '\n').replace(QChar::Nbsp, ' ');
+}
+
+QString TextColumn::textOf(std::size_t index) const {
+    const Row row = this->row(index);
+    return row.text ? row.text->toPlainText() : QString();
+}
+
+void TextColumn::copy() const {
+    if (const QString text = selectedText(); !text.isEmpty()) QApplication::clipboard()->setText(text);
+}
+
+void TextColumn::selectUnit(int unit, const QPoint& point) {
+    const Place place = placeAt(point);
+    if (slots_.empty() || !slots_[place.row].laid->text) return;
+    QTextCursor cursor(slots_[place.row].laid->text.get());
+    cursor.setPosition(place.letter);
+    cursor.select(QTextCursor::SelectionType(unit));
+    select({place.row, cursor.selectionStart()}, {place.row, cursor.selectionEnd()});
+}
+
+void TextColumn::mousePressEvent(QMouseEvent* event) {
+    if (event->button() != Qt::LeftButton) return;
+    stopAnimation();
+    focusedLink_.reset();
+    pointer_ = event->pos();
+    if (sinceDoubleClick_.isValid() && sinceDoubleClick_.elapsed() < QApplication::doubleClickInterval())
+        return selectUnit(QTextCursor::BlockUnderCursor, event->pos());
+    pressedLink_ = linkAt(event->pos());
+    const Place place = placeAt(event->pos());
+    isSelecting_ = true;
+    select(event->modifiers() & Qt::ShiftModifier ? anchor_ : place, place);
+}
+
+void TextColumn::mouseMoveEvent(QMouseEvent* event) {
+    if (!isSelecting_)
+        return viewport()->setCursor(linkAt(event->pos()).isEmpty() ? Qt::IBeamCursor
+                                                                    : Qt::PointingHandCursor);
+    pointer_ = event->pos();
+    select(anchor_, placeAt(pointer_));
+    if (viewport()->rect().contains(pointer_))
+        edgeTimer_.stop();
+    else if (!edgeTimer_.isActive())
+        edgeTimer_.start(16, this);
+}
+
+void TextColumn::timerEvent(QTimerEvent* event) {
+    if (event->timerId() != edgeTimer_.timerId()) return QAbstractScrollArea::timerEvent(event);
+    const int beyond = pointer_.y() < 0 ? pointer_.y() : pointer_.y() - viewport()->height();
+    verticalScrollBar()->setValue(verticalScrollBar()->value() + beyond / 4);
+    select(anchor_, placeAt(pointer_));
+}
+
+void TextColumn::mouseReleaseEvent(QMouseEvent* event) {
+    if (event->button() != Qt::LeftButton) return;
+    edgeTimer_.stop();
+    isSelecting_ = false;
+    if (anchor_ == cursor_) {
+        if (!pressedLink_.isEmpty() && linkAt(event->pos()) == pressedLink_) follow(pressedLink_);
+    } else if (QClipboard* clipboard = QApplication::clipboard(); clipboard->supportsSelection()) {
+        clipboard->setText(selectedText(), QClipboard::Selection);
+    }
+    pressedLink_.clear();
+}
+
+void TextColumn::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (event->button() != Qt::LeftButton) return;
+    selectUnit(QTextCursor::WordUnderCursor, event->pos());
+    sinceDoubleClick_.start();
+}
+
+void TextColumn::contextMenuEvent(QContextMenuEvent* event) {
+    QMenu menu(this);
+    menu.addAction(plainForButton(L::copy()), QKeySequence::Copy, this, [this] { copy(); })
+        ->setEnabled(anchor_ != cursor_);
+    menu.addAction(plainForButton(L::selectAll()), QKeySequence::SelectAll, this, [this] { selectAll(); })
+        ->setEnabled(!slots_.empty());
+    menu.exec(event->globalPos());
+}
+
+// The keyboard
+
+bool TextColumn::event(QEvent* event) {
+    if (event->type() == QEvent::ShortcutOverride) {
+        const auto* key = static_cast<QKeyEvent*>(event);
+        if (key->matches(QKeySequence::Copy) || key->matches(QKeySequence::SelectAll)) event->accept();
+    }
+    return QAbstractScrollArea::event(event);
+}
+
+void TextColumn::keyPressEvent(QKeyEvent* event) {
+    QScrollBar& bar = *verticalScrollBar();
+    if (event->matches(QKeySequence::Copy)) return copy();
+    if (event->matches(QKeySequence::SelectAll)) return selectAll();
+    switch (event->key()) {
+    case Qt::Key_Home:
+        return bar.setValue(0);
+    case Qt::Key_End:
+        return scrollToEnd();
+    case Qt::Key_Space:
+        return bar.triggerAction(event->modifiers() & Qt::ShiftModifier ? QScrollBar::SliderPageStepSub
+                                                                        : QScrollBar::SliderPageStepAdd);
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        if (focusedLink_) return follow(focusedLink_->address);
+        break;
+    default:
+        break;
+    }
+    QAbstractScrollArea::keyPressEvent(event);
+}
+
+void TextColumn::follow(const QString& link) {
+    if (onLink) onLink(link);
+}
+
+std::vector<TextColumn::Link> TextColumn::linksInSight() {
+    std::vector<Link> links;
+    for (std::size_t i = first_; i < end_; ++i) {
+        const Row& row = laid(i);
+        if (!row.text) continue;
+        for (QTextBlock block = row.text->begin(); block.isValid(); block = block.next())
+            for (auto part = block.begin(); !part.atEnd(); ++part) {
+                const QTextFragment fragment = part.fragment();
+                const QString address = fragment.charFormat().anchorHref();
+                if (address.isEmpty()) continue;
+                const int from = fragment.position(), to = from + fragment.length();
+                if (!links.empty() && links.back() == Link{i, links.back().from, from, address})
+                    links.back().to = to; // one link with several looks
+                else
+                    links.push_back({i, from, to, address});
+            }
+    }
+    return links;
+}
+
+/// Tab goes from link to link, then on.
+bool TextColumn::focusNextPrevChild(bool isNext) {
+    const std::vector<Link> links = linksInSight();
+    const auto current = focusedLink_ ? std::ranges::find(links, *focusedLink_) - links.begin() : -1;
+    const auto next = current + (isNext ? 1 : -1);
+    viewport()->update();
+    focusedLink_.reset();
+    if (next < 0 || next >= std::ssize(links)) return QAbstractScrollArea::focusNextPrevChild(isNext);
+    focusedLink_ = links[std::size_t(next)];
+    return true;
+}
+
+} // namespace lavena

@@ -1,0 +1,168 @@
+#include "Lavena/Window/ChatItems.h"
+
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Controls/Spinner.h"
+#include "Lavena/Texts/L.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QHBoxLayout>
+#include <QPainter>
+#include <QTextCursor>
+#include <QTimer>
+
+#include <algorithm>
+
+namespace lavena {
+
+using Style::Colour;
+using Style::step;
+
+ChatItems::ChatItems() : thinking_(new QWidget(viewport())) {
+    setAccessibleName(plain(L::chat()));
+    auto* line = new QHBoxLayout(thinking_);
+    line->setContentsMargins({});
+    line->setSpacing(step(1.75));
+    line->addWidget(new Spinner);
+    line->addWidget(new Label(L::thinking(), Colour::softer), 1);
+    thinking_->hide();
+}
+
+ChatItems::~ChatItems() = default;
+
+void ChatItems::show(std::optional<std::int64_t> meeting, const ChatState* chat) {
+    static const std::vector<ChatItem> none;
+    const std::vector<ChatItem>& items = chat ? chat->items : none;
+    const bool isOther = meeting != meeting_;
+    meeting_ = meeting;
+    if (isOther) {
+        items_.clear();
+        starts_.clear();
+        rows_.clear();
+    }
+
+    // Most of a chat stays as it is.
+    const auto same = std::size_t(std::ranges::mismatch(items_, items).in1 - items_.begin());
+    std::size_t first = same < starts_.size() ? starts_[same] : items_.empty() ? 0 : rows_.size();
+    const std::vector<Entry> before(rows_.begin() + std::ptrdiff_t(first), rows_.end());
+    rows_.resize(first, Entry{Entry::Kind::hint, {}});
+    starts_.resize(same);
+    items_.resize(same);
+    for (std::size_t i = same; i < items.size(); ++i) {
+        starts_.push_back(rows_.size());
+        items_.push_back(items[i]);
+        add(items[i], rows_);
+        if (rows_.back().kind == Entry::Kind::copyButton && !copyButtons_.contains(items[i].id))
+            copyButtons_[items[i].id].reset(makeCopyButton(items[i]));
+    }
+    if (items.empty() && meeting) rows_.push_back({Entry::Kind::hint, {}, L::chatEmpty()});
+    std::erase_if(copyButtons_, [&](const auto& button) {
+        return std::ranges::find(items_, button.first, &ChatItem::id) == items_.end();
+    });
+    if (isOther) return reset();
+    for (const Entry& old : before) {
+        if (first == rows_.size() || rows_[first] != old) break;
+        ++first;
+    }
+    replaced(first);
+}
+
+void ChatItems::add(const ChatItem& item, std::vector<Entry>& rows) {
+    using Kind = Entry::Kind;
+    if (item.role != ChatItem::Role::assistant)
+        return rows.push_back(
+            {item.role == ChatItem::Role::user ? Kind::question : Kind::notice, item.id, item.text});
+    if (item.text.empty() && !item.isFinal) return rows.push_back({Kind::thinking, item.id});
+    bool isFirst = true;
+    for (MarkdownBlock& block : MarkdownBlock::parse(item.text))
+        rows.push_back({Kind::block, item.id, {}, std::move(block), std::exchange(isFirst, false)});
+    if (item.isFinal) rows.push_back({Kind::copyButton, item.id, {}, {}, isFirst});
+}
+
+ChatItems::Row ChatItems::row(std::size_t index) const {
+    const Entry& entry = rows_[index];
+    Row row;
+    const auto write = [&row](std::string_view text, Colour colour = Colour::text) {
+        row.text = makeTextDocument();
+        QTextCharFormat format;
+        format.setForeground(Style::colour(colour));
+        QTextCursor(row.text.get()).insertText(plain(text).replace('\n', QChar::LineSeparator), format);
+    };
+    const int inset = step(1.75);
+    switch (entry.kind) {
+    case Entry::Kind::hint:
+        write(entry.text, Colour::softer);
+        break;
+    case Entry::Kind::question:
+        write(entry.text);
+        row.margins = {inset, inset, inset, inset};
+        row.behind = [inset, document = row.text.get()](QPainter& painter, QRectF text) {
+            text.setWidth(std::min(text.width(), document->idealWidth() + 1));
+            Style::drawBox(painter, text.adjusted(-inset, -inset, inset, inset),
+                           Style::colour(Colour::accent, 0.12));
+        };
+        break;
+    case Entry::Kind::notice:
+        write(entry.text);
+        row.margins.setLeft(Style::symbolSize() + step(1.25));
+        row.behind = [left = row.margins.left()](QPainter& painter, const QRectF& text) {
+            const double line = QFontMetricsF(Style::body()).height();
+            drawSymbol(painter, {text.left() - left, text.top(), double(Style::symbolSize()), line},
+                       Symbol::exclamationCircle, Style::colour(Colour::act));
+        };
+        break;
+    case Entry::Kind::block:
+        row = markdownRow(entry.block);
+        break;
+    case Entry::Kind::thinking:
+        break;
+    case Entry::Kind::copyButton:
+        row.margins = {-step(1.25), step(0.5), 0, 0};
+        break;
+    }
+    if (entry.isFirst && index > 0) row.margins.setTop(row.margins.top() + step(2.5));
+    row.margins += QMargins(step(2.5), 0, step(0.5), 0);
+    return row;
+}
+
+int ChatItems::guessedHeight(std::size_t index, int width) const {
+    const Entry& entry = rows_[index];
+    std::size_t letters = entry.text.size() + entry.block.text.size();
+    for (const auto& row : entry.block.rows) letters += row.size() * std::size_t(std::max(width, 1)) / 10;
+    return guessedTextHeight(letters, width) + (entry.isFirst ? step(4) : step(1.25));
+}
+
+QWidget* ChatItems::widget(std::size_t index) const {
+    const Entry& entry = rows_[index];
+    return entry.kind == Entry::Kind::thinking ? thinking_ : copyButtons_.at(entry.item).get();
+}
+
+QString ChatItems::spoken(std::size_t index) const {
+    const Entry& entry = rows_[index];
+    const QString text = textOf(index);
+    if (entry.kind == Entry::Kind::question) return plain(L::you()) + text;
+    if (entry.kind == Entry::Kind::notice) return plain(L::notice()) + text;
+    return entry.kind == Entry::Kind::block && entry.isFirst ? "Claude: " + text : text;
+}
+
+QPushButton* ChatItems::makeCopyButton(const ChatItem& item) {
+    auto* button = makeButton({});
+    button->setParent(viewport());
+    button->setFlat(true);
+    button->setFont(Style::caption());
+    button->setCursor(Qt::ArrowCursor);
+    const auto show = [button](Symbol symbol, const std::string& title) {
+        button->setIcon(lavena::symbol(symbol, Colour::softer));
+        button->setText(plainForButton(title));
+    };
+    show(Symbol::copy, L::copyAnswer());
+    connect(button, &QPushButton::clicked, button, [button, show, text = plain(item.text)] {
+        QApplication::clipboard()->setText(text);
+        show(Symbol::checkmark, L::copied());
+        QTimer::singleShot(1500, button, [show] { show(Symbol::copy, L::copyAnswer()); });
+    });
+    return button;
+}
+
+} // namespace lavena

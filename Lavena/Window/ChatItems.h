@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Lavena/Controls/MarkdownRow.h"
+#include "Lavena/Model/AppState.h"
+
+#include <map>
+#include <memory>
+
+class QPushButton;
+
+namespace lavena {
+
+/// The questions and answers of one chat as a column. An answer is a row for each of its blocks, so that a
+/// piece that arrives changes only the last.
+class ChatItems : public TextColumn {
+public:
+    ChatItems();
+    ~ChatItems() override;
+
+    /// Shows the chat of this meeting; null where nothing was asked yet.
+    void show(std::optional<std::int64_t> meeting, const ChatState* chat);
+
+    std::size_t count() const override { return rows_.size(); }
+
+private:
+    struct Entry {
+        enum class Kind { hint, question, thinking, block, copyButton, notice };
+        Kind kind;
+        std::string item; ///< id of the chat item
+        std::string text = {};
+        MarkdownBlock block = {};
+        bool isFirst = true; ///< of its item
+        bool operator==(const Entry&) const = default;
+    };
+
+    Row row(std::size_t index) const override;
+    int guessedHeight(std::size_t index, int width) const override;
+    QWidget* widget(std::size_t index) const override;
+    QString spoken(std::size_t index) const override;
+    static void add(const ChatItem& item, std::vector<Entry>& rows);
+    QPushButton* makeCopyButton(const ChatItem& item);
+
+    std::optional<std::int64_t> meeting_;
+    std::vector<ChatItem> items_;
+    std::vector<std::size_t> starts_; ///< the first row of each item
+    std::vector<Entry> rows_;
+    QWidget* thinking_;
+    std::map<std::string, std::unique_ptr<QPushButton>> copyButtons_; ///< by item
+};
+
+} // namespace lavena

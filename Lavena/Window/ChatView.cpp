@@ -1,0 +1,132 @@
+#include "Lavena/Window/ChatView.h"
+
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Controls/TextField.h"
+#include "Lavena/Texts/L.h"
+#include "Lavena/Window/ChatItems.h"
+#include "LavenaCore/Assistant/QuickAction.h"
+
+#include <QGridLayout>
+#include <QHBoxLayout>
+#include <QShortcut>
+#include <QVBoxLayout>
+
+#include <algorithm>
+
+namespace lavena {
+
+using Style::Colour;
+using Style::step;
+
+namespace {
+
+/// Buttons in as many columns as there is room for.
+class QuickActions : public QWidget {
+public:
+    explicit QuickActions(AppModel& model) : grid_(new QGridLayout(this)) {
+        grid_->setContentsMargins({});
+        grid_->setSpacing(step(1.25));
+        for (const QuickAction action : allQuickActions) {
+            auto* button = makeButton(L::quickAction(rawValue(action)),
+                                      [&model, action] { model.ask(prompt(action, L::isPolish())); });
+            button->setFont(Style::font(Style::TextSize::caption, QFont::Normal));
+            button->setMinimumWidth(1);
+            button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+            buttons_.push_back(button);
+        }
+        arrange(2);
+    }
+
+protected:
+    void resizeEvent(QResizeEvent*) override {
+        const int column = step(31.5), gap = grid_->spacing();
+        arrange(std::clamp((width() + gap) / (column + gap), 1, int(buttons_.size())));
+    }
+
+private:
+    void arrange(int columns) {
+        if (columns == columns_) return;
+        columns_ = columns;
+        for (int i = 0; i < int(buttons_.size()); ++i) {
+            grid_->addWidget(buttons_[std::size_t(i)], i / columns, i % columns);
+            grid_->setColumnStretch(i, i < columns);
+        }
+    }
+
+    QGridLayout* grid_;
+    std::vector<QPushButton*> buttons_;
+    int columns_ = 0;
+};
+
+} // namespace
+
+ChatView::ChatView(AppModel& model)
+    : View(model),
+      items_(new ChatItems),
+      noMeeting_(new Label(L::noMeeting(), Colour::softer)),
+      quickActions_(new QuickActions(model)),
+      question_(new TextField(L::askPlaceholder(), 1, 5)),
+      send_(makeButton(L::send(), [this] { send(); })),
+      stop_(makeButton(L::stopAnswer(), [this] { model_.cancelAsk(); })),
+      privacy_(new Label({}, Colour::softer, Style::TextSize::caption)),
+      usage_(new Label({}, Colour::softer, Style::TextSize::caption)) {
+    auto* title = new Label(L::chat(), Colour::text, Style::TextSize::title, QFont::DemiBold);
+    title->setContentsMargins(step(2.5), 0, step(2.5), 0);
+    items_->onLink = [this](const QString& address) { model_.openLink(address.toStdString()); };
+    question_->onReturn = [this] { send(); };
+    question_->onChange = [this] { send_->setEnabled(model_.canAsk(question_->text())); };
+    send_->setDefault(true);
+    const auto press = [this](QPushButton* button, const QKeySequence& keys) {
+        connect(new QShortcut(keys, this), &QShortcut::activated, button, [button] {
+            if (button->isVisible()) button->click();
+        });
+    };
+    press(send_, QKeySequence("Ctrl+Return"));
+    press(stop_, QKeySequence("Ctrl+."));
+
+    auto* input = new QHBoxLayout;
+    input->setSpacing(step(1.75));
+    input->addWidget(question_, 1);
+    input->addWidget(send_, 0, Qt::AlignBottom);
+    input->addWidget(stop_, 0, Qt::AlignBottom);
+    auto* below = new QVBoxLayout;
+    below->setContentsMargins(step(2.5), 0, step(2.5), 0);
+    below->setSpacing(step(1.75));
+    below->addWidget(noMeeting_);
+    below->addWidget(quickActions_);
+    below->addLayout(input);
+    below->addWidget(privacy_);
+    below->addWidget(usage_);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, step(2.5), 0, step(2.5));
+    column->setSpacing(step(1.75));
+    column->addWidget(title);
+    column->addWidget(items_, 1);
+    column->addLayout(below);
+    changed(Changes::all());
+}
+
+void ChatView::send() {
+    if (model_.ask(question_->text())) question_->clear();
+}
+
+void ChatView::changed(Changes changes) {
+    if (!changes.has(Change::chat | Change::meeting | Change::settings)) return;
+    const bool hasMeeting = state().meeting.has_value();
+    const ChatState* chat = model_.currentChat();
+    const bool isAnswering = chat && chat->isAsking;
+    items_->show(hasMeeting ? std::optional(state().meeting->id) : std::nullopt, chat);
+    noMeeting_->setVisible(!hasMeeting);
+    quickActions_->setEnabled(hasMeeting && !isAnswering);
+    question_->setEnabled(hasMeeting);
+    send_->setVisible(!isAnswering);
+    send_->setEnabled(model_.canAsk(question_->text()));
+    stop_->setVisible(isAnswering);
+    privacy_->setText(L::chatPrivacyNote(state().settings.engine()));
+    const bool showsUsage = state().settings.showUsage && chat && chat->usage;
+    usage_->setVisible(showsUsage);
+    if (showsUsage) usage_->setText(*chat->usage);
+}
+
+} // namespace lavena

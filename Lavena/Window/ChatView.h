@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Lavena/Window/View.h"
+
+class QPushButton;
+
+namespace lavena {
+
+class ChatItems;
+class Label;
+class TextField;
+
+/// Questions about the meeting shown, and their answers. The model holds them; here is only what is being
+/// typed.
+class ChatView : public View<> {
+public:
+    explicit ChatView(AppModel& model);
+
+private:
+    void changed(Changes changes) override;
+    void send();
+
+    ChatItems* items_;
+    Label* noMeeting_;
+    QWidget* quickActions_;
+    TextField* question_;
+    QPushButton *send_, *stop_;
+    Label *privacy_, *usage_;
+};
+
+} // namespace lavena

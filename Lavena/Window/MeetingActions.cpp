@@ -1,0 +1,71 @@
+#include "Lavena/Window/MeetingActions.h"
+
+#include "Lavena/Controls/Alert.h"
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Model/AppModel.h"
+#include "Lavena/Texts/L.h"
+
+#include <QDialog>
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QMenu>
+#include <QVBoxLayout>
+
+namespace lavena {
+
+void MeetingActions::addTo(QMenu& menu, AppModel& model, const Meeting& meeting, QWidget* owner) {
+    menu.addAction(plainForButton(L::showFileInFinder()), &menu,
+                   [&model, id = meeting.id] { model.revealTranscriptFile(id); });
+    menu.addSeparator();
+    menu.addAction(plainForButton(L::rename()), &menu, [=, &model] { rename(model, meeting, owner); });
+    menu.addAction(plainForButton(L::askToDelete()), &menu,
+                   [=, &model] { askToDelete(model, meeting, owner); })
+        ->setEnabled(!model.state().recording.concerns(meeting.id));
+}
+
+void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* owner) {
+    using Style::step;
+    QDialog dialog(owner);
+    dialog.setWindowTitle(plain(L::meetingName()));
+    auto* column = new QVBoxLayout(&dialog);
+    column->setContentsMargins(step(5), step(5), step(5), step(4));
+    column->setSpacing(step(3));
+    column->setSizeConstraint(QLayout::SetFixedSize);
+    column->addWidget(
+        new Label(L::meetingName(), Style::Colour::text, Style::TextSize::title, QFont::DemiBold));
+    auto* field = new QLineEdit(plain(meeting.title));
+    field->setPlaceholderText(plain(L::meetingName()));
+    field->setAccessibleName(plain(L::meetingName()));
+    field->setFixedWidth(step(84));
+    field->selectAll();
+    column->addWidget(field);
+
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(makeButton(L::cancel(), [&dialog] { dialog.reject(); }));
+    auto* save = makeButton(L::save(), [&dialog] { dialog.accept(); });
+    save->setDefault(true);
+    buttons->addWidget(save);
+    column->addLayout(buttons);
+    const auto allow = [=] { save->setEnabled(!field->text().trimmed().isEmpty()); };
+    QObject::connect(field, &QLineEdit::textChanged, save, allow);
+    allow();
+
+    if (dialog.exec() == QDialog::Accepted) model.renameMeeting(meeting.id, field->text().toStdString());
+}
+
+void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidget* owner) {
+    if (model.state().recording.concerns(meeting.id)) return;
+    std::string message = L::deleteBody();
+    if (const auto file = model.transcriptFile(meeting.id))
+        message += "\n\n" + L::deletedFileStays(file->string());
+    if (Alert{.title = L::deleteTitle(meeting.title),
+              .message = message,
+              .accept = L::deleteMeeting(),
+              .isDangerous = true}
+            .ask(owner))
+        model.deleteMeeting(meeting.id);
+}
+
+} // namespace lavena

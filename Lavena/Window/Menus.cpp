@@ -1,0 +1,65 @@
+#include "Lavena/Window/Menus.h"
+
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Model/AppModel.h"
+#include "Lavena/Texts/L.h"
+
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QMenuBar>
+#include <QPointer>
+
+namespace lavena {
+
+namespace {
+
+/// Every widget knows what these keys mean to it.
+void sendKeys(QWidget* window, QKeySequence::StandardKey standard) {
+    const QKeySequence keys(standard);
+    const QPointer<QWidget> target = window->focusWidget();
+    if (keys.isEmpty() || !target) return;
+    for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+        QKeyEvent event(type, keys[0].key(), keys[0].keyboardModifiers());
+        if (target) QCoreApplication::sendEvent(target, &event);
+    }
+}
+
+} // namespace
+
+QMenuBar* makeMenus(AppModel& model, QWidget* window, std::function<void()> quit) {
+    auto* bar = new QMenuBar;
+    bar->setNativeMenuBar(false);
+    bar->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
+    const auto add = [&](QMenu* menu, std::string_view title, const QKeySequence& keys, auto call) {
+        menu->addAction(plainForButton(title), keys, window, std::move(call));
+    };
+
+    QMenu* lavena = bar->addMenu("Lavena");
+    add(lavena, L::openSetup(), QKeySequence("Ctrl+,"),
+        [&model] { model.setSelection(SidebarItem::setup()); });
+    lavena->addSeparator();
+    add(lavena, L::quit(), QKeySequence("Ctrl+Q"), std::move(quit));
+
+    QMenu* file = bar->addMenu(plainForButton(L::fileMenu()));
+    add(file, L::openTranscriptFolder(), QKeySequence("Ctrl+Shift+O"),
+        [&model] { model.showTranscriptFolder(); });
+    file->addSeparator();
+    add(file, L::closeWindow(), QKeySequence::Close, [window] { window->close(); });
+
+    QMenu* edit = bar->addMenu(plainForButton(L::editMenu()));
+    const auto addEdit = [&](std::string_view title, QKeySequence::StandardKey keys) {
+        add(edit, title, keys, [window, keys] { sendKeys(window, keys); });
+    };
+    addEdit(L::undo(), QKeySequence::Undo);
+    addEdit(L::redo(), QKeySequence::Redo);
+    edit->addSeparator();
+    addEdit(L::cut(), QKeySequence::Cut);
+    addEdit(L::copy(), QKeySequence::Copy);
+    addEdit(L::paste(), QKeySequence::Paste);
+    addEdit(L::deleteMeeting(), QKeySequence::Delete);
+    edit->addSeparator();
+    addEdit(L::selectAll(), QKeySequence::SelectAll);
+    return bar;
+}
+
+} // namespace lavena

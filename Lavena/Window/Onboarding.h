@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Lavena/Window/View.h"
+
+class QComboBox;
+class QPushButton;
+class QRadioButton;
+
+namespace lavena {
+
+class Switch;
+
+/// The questions of the first run, over all else in the window. Only their answer ends them.
+class Onboarding : public View<> {
+public:
+    explicit Onboarding(AppModel& model);
+
+private:
+    void showEvent(QShowEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+    QRadioButton *byHand_, *automatically_;
+    QComboBox* language_;
+    Switch* updates_;
+    QPushButton* continue_;
+};
+
+} // namespace lavena

@@ -1,0 +1,256 @@
+#include "Lavena/Window/Sidebar.h"
+
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Controls/Spinner.h"
+#include "Lavena/Texts/L.h"
+#include "Lavena/Window/MeetingActions.h"
+
+#include <QAbstractListModel>
+#include <QContextMenuEvent>
+#include <QMenu>
+#include <QPainter>
+#include <QScrollBar>
+#include <QStyledItemDelegate>
+
+#include <algorithm>
+
+namespace lavena {
+
+using Style::Colour;
+using Style::step;
+
+namespace {
+
+bool isPreparing(const AppState& state) {
+    return state.modelStatus.kind == ModelStatus::Case::downloading ||
+           state.modelStatus.kind == ModelStatus::Case::loading;
+}
+
+} // namespace
+
+/// The setup, a heading, and a row for each meeting or one that says that there is none.
+class Sidebar::Rows : public QAbstractListModel {
+public:
+    enum Kind { setup, heading, nothing, meeting };
+    static constexpr int firstMeeting = 2;
+
+    explicit Rows(AppModel& model) : model_(model) { reload(); }
+
+    /// Whether other meetings stand in the rows now.
+    bool reload() {
+        const auto& meetings = model_.state().meetings;
+        const bool areSame = std::ranges::equal(meetings, meetings_, {}, &Meeting::id, &Meeting::id);
+        if (!areSame) beginResetModel();
+        meetings_ = meetings;
+        if (!areSame) endResetModel();
+        return !areSame;
+    }
+    void redraw(int first, int last) { emit dataChanged(index(first), index(last)); }
+
+    Kind kind(int row) const {
+        return row == 0 ? setup : row == 1 ? heading : meetings_.empty() ? nothing : meeting;
+    }
+    const Meeting& at(int row) const { return meetings_[std::size_t(row - firstMeeting)]; }
+    int rowOf(const SidebarItem& item) const {
+        if (item.isSetup()) return 0;
+        const auto found = std::ranges::find(meetings_, *item.meeting, &Meeting::id);
+        return found == meetings_.end() ? -1 : firstMeeting + int(found - meetings_.begin());
+    }
+    SidebarItem item(int row) const { return row == 0 ? SidebarItem::setup() : SidebarItem{at(row).id}; }
+
+    bool isLive(int row) const { return model_.state().recording.concerns(at(row).id); }
+    std::string title(int row) const {
+        switch (kind(row)) {
+        case setup:
+            return L::setup();
+        case heading:
+            return L::meetings();
+        case nothing:
+            return L::noMeetings();
+        case meeting:
+            break;
+        }
+        return at(row).title;
+    }
+    std::string caption(int row) const {
+        if (isLive(row)) return L::meetingInProgress();
+        const auto& counts = model_.state().segmentCounts;
+        const auto count = counts.find(at(row).id);
+        return L::shortDate(at(row).startedAt) + " · " +
+               L::segmentsCount(count == counts.end() ? 0 : count->second);
+    }
+
+    int rowCount(const QModelIndex& parent) const override {
+        return parent.isValid() ? 0 : firstMeeting + std::max(1, int(meetings_.size()));
+    }
+    Qt::ItemFlags flags(const QModelIndex& index) const override {
+        const Kind kind = this->kind(index.row());
+        return kind == setup || kind == meeting ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::NoItemFlags;
+    }
+    QVariant data(const QModelIndex& index, int role) const override {
+        const int row = index.row();
+        if (role == Qt::ToolTipRole && kind(row) == meeting) return plainForToolTip(title(row));
+        if (role == Qt::DisplayRole) return plain(title(row));
+        if (role != Qt::AccessibleTextRole) return {};
+        if (kind(row) == setup && model_.needsSetup()) return plain(L::setupNeedsAttention());
+        return kind(row) == meeting ? plain(title(row) + ", " + caption(row)) : plain(title(row));
+    }
+
+private:
+    AppModel& model_;
+    std::vector<Meeting> meetings_;
+};
+
+class Sidebar::Painter : public QStyledItemDelegate {
+public:
+    Painter(AppModel& model, const Rows& rows) : model_(model), rows_(rows) {}
+
+    QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex& index) const override {
+        switch (rows_.kind(index.row())) {
+        case Rows::setup:
+            return {0, step(7.75)};
+        case Rows::heading:
+            return {0, step(8)};
+        default:
+            return {0, step(11.25)};
+        }
+    }
+
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+               const QModelIndex& index) const override {
+        const int row = index.row();
+        const bool isSelected = option.state & QStyle::State_Selected;
+        QRectF box = QRectF(option.rect).adjusted(step(1.75), 1, -step(1.75), -1);
+        if (isSelected)
+            Style::drawBox(*painter, box, Style::colour(Colour::accent, 0.12));
+        else if (option.state & QStyle::State_MouseOver && option.state & QStyle::State_Enabled)
+            Style::drawBox(*painter, box, Style::colour(Colour::text, 0.04));
+        if (option.state & QStyle::State_HasFocus &&
+            option.widget->window()->testAttribute(Qt::WA_KeyboardFocusChange))
+            Style::drawBox(*painter, box, Qt::transparent, Style::colour(Colour::accent),
+                           Style::cornerRadius(), 2);
+        box.adjust(step(2), 0, -step(2), 0);
+
+        const QFont title = Style::font(Style::TextSize::body, isSelected ? QFont::DemiBold : QFont::Normal);
+        switch (rows_.kind(row)) {
+        case Rows::setup:
+            drawSetup(*painter, box, title);
+            break;
+        case Rows::heading:
+            box.setTop(box.top() + step(1.75));
+            drawLine(*painter, box, Style::font(Style::TextSize::caption, QFont::DemiBold), Colour::softer,
+                     rows_.title(row));
+            break;
+        case Rows::nothing:
+            drawLine(*painter, box, title, Colour::softer, rows_.title(row));
+            break;
+        case Rows::meeting:
+            drawMeeting(*painter, box, title, row);
+            break;
+        }
+    }
+
+private:
+    static void drawLine(QPainter& painter, const QRectF& box, const QFont& font, Colour colour,
+                         std::string_view text, Qt::TextElideMode elide = Qt::ElideMiddle) {
+        painter.setFont(font);
+        painter.setPen(Style::colour(colour));
+        const QString line = QFontMetricsF(font).elidedText(plain(text).simplified(), elide, box.width());
+        painter.drawText(box, Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine, line);
+    }
+
+    void drawSetup(QPainter& painter, QRectF box, const QFont& font) const {
+        const double side = Style::symbolSize();
+        const bool needsSetup = model_.needsSetup();
+        drawSymbol(painter, {box.left(), box.top(), side, box.height()},
+                   needsSetup ? Symbol::exclamationTriangle : Symbol::gear,
+                   Style::colour(needsSetup ? Colour::act : Colour::text));
+        if (isPreparing(model_.state())) {
+            Spinner::draw(painter, {box.right() - side, box.center().y() - side / 2, side, side});
+            box.setRight(box.right() - side - step(1));
+        }
+        drawLine(painter, box.adjusted(side + step(1.5), 0, 0, 0), font, Colour::text, L::setup());
+    }
+
+    void drawMeeting(QPainter& painter, const QRectF& box, const QFont& font, int row) const {
+        const double first = QFontMetricsF(font).height(), second = QFontMetricsF(Style::caption()).height();
+        const double top = box.center().y() - (first + second + step(0.5)) / 2;
+        QRectF title(box.left(), top, box.width(), first);
+        if (rows_.isLive(row)) {
+            const double side = Style::symbolSize();
+            drawSymbol(painter, {title.left() - 3, title.top(), side, first}, Symbol::recordCircleFilled,
+                       Style::colour(Colour::recording));
+            title.setLeft(title.left() + side + 1);
+        }
+        drawLine(painter, title, font, Colour::text, rows_.title(row));
+        drawLine(painter, {box.left(), top + first + step(0.5), box.width(), second}, Style::caption(),
+                 Colour::softer, rows_.caption(row), Qt::ElideRight);
+    }
+
+    AppModel& model_;
+    const Rows& rows_;
+};
+
+Sidebar::Sidebar(AppModel& model)
+    : View(model), rows_(std::make_unique<Rows>(model)), painter_(std::make_unique<Painter>(model, *rows_)) {
+    setModel(rows_.get());
+    setItemDelegate(painter_.get());
+    setFrameShape(NoFrame);
+    setAccessibleName(plain(L::meetings()));
+    setMouseTracking(true);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setVerticalScrollMode(ScrollPerPixel);
+    setViewportMargins(0, step(2), 0, 0);
+    viewport()->setAutoFillBackground(false);
+    connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& current) {
+        if (!isFollowing_ && current.isValid()) model_.setSelection(rows_->item(current.row()));
+    });
+    changed(Changes::all());
+}
+
+Sidebar::~Sidebar() { setModel(nullptr); }
+
+void Sidebar::changed(Changes changes) {
+    isFollowing_ = true;
+    if (changes.has(Change::meetings)) {
+        const int scrolled = verticalScrollBar()->value();
+        if (rows_->reload()) verticalScrollBar()->setValue(scrolled);
+    }
+    if (changes.has(Change::meetings | Change::selection)) showSelection();
+    isFollowing_ = false;
+    if (changes.has(Change::meetings | Change::counts | Change::recording | Change::readiness))
+        rows_->redraw(0, rows_->rowCount({}) - 1);
+    if (!isPreparing(state()))
+        spinning_.stop();
+    else if (!spinning_.isActive())
+        spinning_.start(Spinner::interval, this);
+}
+
+void Sidebar::showSelection() {
+    const int row = state().selection ? rows_->rowOf(*state().selection) : -1;
+    if (row < 0) return selectionModel()->clear();
+    if (currentIndex().row() != row) setCurrentIndex(rows_->index(row));
+}
+
+void Sidebar::contextMenuEvent(QContextMenuEvent* event) {
+    const QModelIndex index =
+        event->reason() == QContextMenuEvent::Keyboard ? currentIndex() : indexAt(event->pos());
+    if (!index.isValid() || rows_->kind(index.row()) != Rows::meeting) return;
+    QMenu menu(this);
+    MeetingActions::addTo(menu, model_, rows_->at(index.row()), this);
+    menu.exec(event->globalPos());
+}
+
+void Sidebar::keyPressEvent(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Delete) return QListView::keyPressEvent(event);
+    if (const QModelIndex index = currentIndex();
+        index.isValid() && rows_->kind(index.row()) == Rows::meeting)
+        MeetingActions::askToDelete(model_, Meeting(rows_->at(index.row())), this);
+}
+
+void Sidebar::timerEvent(QTimerEvent* event) {
+    if (event->timerId() != spinning_.timerId()) return QListView::timerEvent(event);
+    update(rows_->index(0));
+}
+
+} // namespace lavena

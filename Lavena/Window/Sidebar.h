@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Lavena/Window/View.h"
+
+#include <QBasicTimer>
+#include <QListView>
+
+namespace lavena {
+
+/// The setup and the meetings, newest first. The row chosen is what the window shows.
+class Sidebar : public View<QListView> {
+public:
+    explicit Sidebar(AppModel& model);
+    ~Sidebar() override;
+
+private:
+    class Rows;
+    class Painter;
+
+    void changed(Changes changes) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void timerEvent(QTimerEvent* event) override;
+    void showSelection();
+
+    std::unique_ptr<Rows> rows_;
+    std::unique_ptr<Painter> painter_;
+    bool isFollowing_ = false; ///< the model's selection, not the user
+    QBasicTimer spinning_;
+};
+
+} // namespace lavena

@@ -1,0 +1,75 @@
+#include "Lavena/Window/StatusLine.h"
+
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Controls/Spinner.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaCore/Transcripts/TranscriptFormatter.h"
+
+#include <QHBoxLayout>
+
+namespace lavena {
+
+namespace {
+
+std::string finishedSummary(const Meeting& meeting) {
+    return L::shortDate(meeting.startedAt) + " · " +
+           L::duration(meeting.endedAt.value_or(meeting.startedAt) - meeting.startedAt);
+}
+
+Label* softLabel() { return new Label({}, Style::Colour::softer); }
+
+} // namespace
+
+StatusLine::StatusLine(AppModel& model)
+    : View(model),
+      symbol_(new SymbolLabel(Symbol::recordCircleFilled, Style::Colour::recording)),
+      spinner_(new Spinner),
+      text_(new Label),
+      time_(softLabel()),
+      backlog_(softLabel()),
+      echo_(softLabel()) {
+    auto* line = new QHBoxLayout(this);
+    line->setContentsMargins({});
+    line->setSpacing(Style::step(2));
+    for (QWidget* part : std::initializer_list<QWidget*>{symbol_, spinner_, text_, time_, backlog_, echo_})
+        line->addWidget(part);
+    line->addStretch();
+    for (Label* label : {text_, time_, backlog_, echo_}) label->setWordWrap(false);
+    changed(Changes::all());
+}
+
+void StatusLine::changed(Changes changes) {
+    if (!changes.has(Change::meeting | Change::recording | Change::identifying)) return;
+    const auto& meeting = state().meeting;
+    const RecordingState& recording = state().recording;
+    const bool isLive = meeting && recording.concerns(meeting->id);
+    const bool isRecording = isLive && recording.isRecording();
+    const bool isIdentifying = meeting && !isLive && state().identifyingSpeakers.contains(meeting->id);
+    const auto show = [](Label* label, const std::string& text) {
+        label->setText(text);
+        label->setVisible(!text.empty());
+    };
+    symbol_->setVisible(isRecording);
+    spinner_->setVisible((isLive && !isRecording) || isIdentifying);
+    text_->setColour(isLive || isIdentifying ? Style::Colour::text : Style::Colour::softer);
+    show(text_, !meeting        ? ""
+                : isRecording   ? L::recording()
+                : isLive        ? L::stopping()
+                : isIdentifying ? L::identifyingSpeakers()
+                                : finishedSummary(*meeting));
+    show(backlog_, isRecording && state().backlog >= 2 ? L::backlog(state().backlog) : "");
+    show(echo_, isRecording && state().echoSuppressed >= 1 ? L::echoSuppressed(state().echoSuppressed) : "");
+    time_->setVisible(isRecording);
+    if (!isRecording) return clock_.stop();
+    showRunningTime();
+    if (!clock_.isActive()) clock_.start(1000, this);
+}
+
+void StatusLine::timerEvent(QTimerEvent*) { showRunningTime(); }
+
+void StatusLine::showRunningTime() {
+    if (state().meeting)
+        time_->setText(TranscriptFormatter::timestamp(platform::Date::now() - state().meeting->startedAt));
+}
+
+} // namespace lavena

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Lavena/Window/View.h"
+
+#include <QBasicTimer>
+
+namespace lavena {
+
+class Label;
+class Spinner;
+class SymbolLabel;
+
+/// What is going on with the meeting shown or, once nothing is, when it took place.
+class StatusLine : public View<> {
+public:
+    explicit StatusLine(AppModel& model);
+
+private:
+    void changed(Changes changes) override;
+    void timerEvent(QTimerEvent* event) override;
+    void showRunningTime();
+
+    SymbolLabel* symbol_;
+    Spinner* spinner_;
+    Label *text_, *time_, *backlog_, *echo_;
+    QBasicTimer clock_; ///< while the running time is shown
+};
+
+} // namespace lavena

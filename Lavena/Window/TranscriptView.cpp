@@ -1,0 +1,162 @@
+#include "Lavena/Window/TranscriptView.h"
+
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Controls/MarkdownRow.h"
+#include "Lavena/Texts/L.h"
+#include "Lavena/Window/MeetingActions.h"
+#include "Lavena/Window/StatusLine.h"
+#include "LavenaCore/Transcripts/TranscriptFormatter.h"
+
+#include <QGridLayout>
+#include <QHBoxLayout>
+#include <QMenu>
+#include <QTextCursor>
+#include <QVBoxLayout>
+
+namespace lavena {
+
+using Style::Colour;
+using Style::step;
+
+/// One row for each utterance, with a paragraph for each who speaks in it.
+class Utterances : public TextColumn {
+public:
+    explicit Utterances(const AppState& state) : state_(state) { setAccessibleName(plain(L::transcript())); }
+
+    using TextColumn::inserted;
+    using TextColumn::reset;
+
+    /// Who is who has changed.
+    void relabel() {
+        MeetingSpeakers names;
+        names.names = state_.speakers.names;
+        formatter_ = L::isPolish() ? TranscriptFormatter::polish(names) : TranscriptFormatter::english(names);
+        restyled();
+    }
+
+    std::size_t count() const override { return state_.segments.size(); }
+
+protected:
+    Row row(std::size_t index) const override {
+        const Segment& segment = state_.segments[index];
+        Row row{makeTextDocument(), {step(3.25), step(1.5), step(1), step(1.5)}};
+        QTextCursor cursor(row.text.get());
+        QTextCharFormat caption, body;
+        caption.setFont(Style::caption());
+        caption.setForeground(
+            Style::colour(segment.speaker == Speaker::me ? Colour::accent : Colour::softer));
+        QTextBlockFormat tight, apart;
+        tight.setTopMargin(step(0.25));
+        apart.setTopMargin(step(3));
+        bool isFirst = true;
+        for (const auto& piece : state_.speakers.pieces(segment)) {
+            if (!isFirst) cursor.insertBlock(apart);
+            isFirst = false;
+            cursor.insertText(plain(TranscriptFormatter::timestamp(piece.start) + " · " +
+                                    formatter_.label(segment.speaker, piece.speaker)),
+                              caption);
+            cursor.insertBlock(tight, body);
+            cursor.insertText(plain(piece.text).replace('\n', QChar::LineSeparator), body);
+        }
+        return row;
+    }
+    int guessedHeight(std::size_t index, int width) const override {
+        return guessedTextHeight(state_.segments[index].text.size(), width - step(4.25)) + step(6.75);
+    }
+
+private:
+    const AppState& state_;
+    TranscriptFormatter formatter_ = TranscriptFormatter::english();
+};
+
+TranscriptView::TranscriptView(AppModel& model)
+    : View(model),
+      title_(new LineLabel({}, Colour::text, Style::TextSize::title, QFont::DemiBold)),
+      copy_(new SymbolButton(Symbol::copy, L::copyTranscript(), [this] { copyTranscript(); })),
+      share_(new SymbolButton(Symbol::share, L::exportMarkdown(), [this] { model_.exportMarkdown(); })),
+      more_(new SymbolButton(Symbol::ellipsisCircle, L::more())),
+      utterances_(new Utterances(state())),
+      empty_(new Label({}, Colour::softer)) {
+    auto* header = new QHBoxLayout;
+    header->setContentsMargins(step(3.25), 0, step(2), 0);
+    header->setSpacing(step(0.75));
+    header->addWidget(title_, 1);
+    for (SymbolButton* button : {copy_, share_, more_}) header->addWidget(button);
+    auto* menu = new QMenu(more_);
+    more_->setMenu(menu);
+    more_->setPopupMode(QToolButton::InstantPopup);
+    connect(menu, &QMenu::aboutToShow, this, [this, menu] {
+        menu->clear();
+        if (state().meeting) MeetingActions::addTo(*menu, model_, *state().meeting, this);
+    });
+
+    auto* jump = makeButton(L::jumpToLatest(), [this] { utterances_->scrollToEnd(true); });
+    jump->setIcon(symbol(Symbol::arrowDownCircleFilled, Colour::accent));
+    jump_ = new QWidget;
+    auto* around = new QVBoxLayout(jump_);
+    around->setContentsMargins(0, 0, step(4), step(2));
+    around->addWidget(jump);
+    jump_->hide();
+    empty_->setAlignment(Qt::AlignCenter);
+    empty_->setContentsMargins(step(4), step(4), step(4), step(4));
+
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, step(2), 0, 0);
+    column->setSpacing(step(1));
+    column->addLayout(header);
+    auto* status = new StatusLine(model);
+    status->setContentsMargins(step(3.25), 0, step(2), 0);
+    column->addWidget(status);
+    auto* list = new QGridLayout;
+    list->addWidget(utterances_, 0, 0);
+    list->addWidget(empty_, 0, 0);
+    list->addWidget(jump_, 0, 0, Qt::AlignRight | Qt::AlignBottom);
+    column->addLayout(list, 1);
+
+    // Whoever comes to the end has seen what is new.
+    utterances_->onScroll = [this] {
+        if (utterances_->isAtEnd()) jump_->hide();
+    };
+    changed(Changes::all());
+    segmentsReplaced();
+}
+
+void TranscriptView::changed(Changes changes) {
+    const auto& meeting = state().meeting;
+    if (changes.has(Change::meeting)) {
+        title_->setText(meeting ? meeting->title : L::transcript());
+        share_->setEnabled(meeting.has_value());
+        more_->setVisible(meeting.has_value());
+    }
+    if (changes.has(Change::speakers)) utterances_->relabel();
+    if (changes.has(Change::meeting | Change::recording)) showEmptiness();
+}
+
+void TranscriptView::segmentsReplaced() {
+    utterances_->reset();
+    jump_->hide();
+    showEmptiness();
+}
+
+void TranscriptView::segmentInserted(std::size_t index) {
+    utterances_->inserted(index);
+    if (!utterances_->isAtEnd()) jump_->show();
+    showEmptiness();
+}
+
+void TranscriptView::showEmptiness() {
+    const bool isEmpty = state().segments.empty();
+    copy_->setEnabled(!isEmpty);
+    empty_->setVisible(isEmpty);
+    const bool isLive = state().meeting && state().recording.concerns(state().meeting->id);
+    empty_->setText(isLive ? L::noSegmentsLive() : L::noSegmentsFinished());
+}
+
+void TranscriptView::copyTranscript() {
+    model_.copyTranscript();
+    copy_->setSymbol(Symbol::checkmark, L::copied());
+    QTimer::singleShot(1500, copy_, [this] { copy_->setSymbol(Symbol::copy, L::copyTranscript()); });
+}
+
+} // namespace lavena

@@ -1,0 +1,69 @@
+#include "Lavena/Controls/InlineMarkdown.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <string>
+
+using namespace lavena;
+
+namespace {
+
+/// Shown as "e(...)", "s(...)", "x(...)", "c(...)" and "l<address>(...)", from the outside in.
+std::string drawn(std::string_view markdown) {
+    std::string all;
+    for (const StyledText& piece : parseInlineMarkdown(markdown)) {
+        std::string text = piece.text;
+        if (piece.isCode) text = "c(" + text + ")";
+        if (piece.isStruck) text = "x(" + text + ")";
+        if (piece.isEmphasized) text = "e(" + text + ")";
+        if (piece.isStrong) text = "s(" + text + ")";
+        if (!piece.link.empty()) text = "l<" + piece.link + ">(" + text + ")";
+        all += text;
+    }
+    return all;
+}
+
+TEST(InlineMarkdownTests, ReadsMarkupAsCommonMarkDoes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"plain, 2 * 3 * 4 & <b>no</b>", "plain, 2 * 3 * 4 & <b>no</b>"},
+        {"a *b* _c_ **d** __e__", "a e(b) e(c) s(d) s(e)"},
+        {"***both*** **a *b* c**", "s(e(both)) s(a )s(e(b))s( c)"},
+        {"**a*b", "**a*b"},
+        {"*a **b*", "*a *e(b)"},
+        {"snake_case_name, 5*4*3", "snake_case_name, 5e(4)3"},
+        {"**\"a\"**b, **Zażółć**!", "**\"a\"**b, s(Zażółć)!"},
+        {"~~old~~ ~new~ ~~~no~~~", "x(old) x(new) ~~~no~~~"},
+        {"`a*b*` `` `c` `` `open", "c(a*b*) c(`c`) `open"},
+        {"\\*a\\* \\q", "*a* \\q"},
+        {"two\n  lines", "two\n  lines"},
+        {"&lt;b&gt; &amp;&#322;&#x142; &unknown; &#0;", "<b> &łł &unknown; \uFFFD"},
+        {"[site](https://a.pl/x_(y)_z \"title\") end", "l<https://a.pl/x_(y)_z>(site) end"},
+        {"[**a** `b`](<c d>) [e] [f](g", "l<c d>(s(a))l<c d>( )l<c d>(c(b)) [e] [f](g"},
+        {"*[a*](b)", "*l<b>(a*)"},
+        {"[a [b](c) d](e)", "[a l<c>(b) d](e)"},
+        {"![a *chart*](http://a.pl/x.png)", "a e(chart)"},
+        {"<https://a.pl> <anna@a.pl> <a b>",
+         "l<https://a.pl>(https://a.pl) l<mailto:anna@a.pl>(anna@a.pl) <a b>"},
+        {"", ""},
+    };
+    for (const auto& [markdown, expected] : cases) EXPECT_EQ(drawn(markdown), expected) << markdown;
+}
+
+/// What a program answers is read anew twelve times a second.
+TEST(InlineMarkdownTests, NoTextTakesLongerThanItsLength) {
+    const auto seconds = [](const std::string& unit, std::size_t bytes) {
+        std::string text;
+        while (text.size() < bytes) text += unit;
+        const auto start = std::chrono::steady_clock::now();
+        parseInlineMarkdown(text);
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    };
+    for (const char* unit :
+         {"*a ", "a* ", "*a_ ", "**a *b ", "[", "[a](", "![", "`a``", "~a ", "<a", "&#", "a**b"}) {
+        SCOPED_TRACE(unit);
+        EXPECT_LT(seconds(unit, 400000), 60 * seconds(unit, 40000) + 0.01);
+    }
+}
+
+} // namespace

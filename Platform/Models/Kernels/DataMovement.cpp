@@ -363,7 +363,7 @@ Kernel fillLike(Call& call) {
 }
 
 Kernel range(Call& call) {
-    constexpr double most = 1 << 28;
+    constexpr double most = 1 << 26;
     const bool isReal = call.typeOf("end").kind == Kind::real;
     const double start = call.has("start") ? static_cast<double>(call.real("start")) : 0;
     const double end = static_cast<double>(call.real("end"));
@@ -449,82 +449,81 @@ Kernel bandPart(Call& call) {
     return kernel;
 }
 
-/// Where each element of a padded dimension comes from; -1 for the constant.
-std::vector<std::int64_t> padded(const Call& call, std::int64_t size, std::int64_t before, std::int64_t after,
-                                 const std::string& mode) {
-    if (before < 0 || after < 0 ||
-        (mode == "reflect" && std::max(before, after) >= std::max<std::int64_t>(size, 1)) ||
-        (mode == "replicate" && size == 0))
-        call.refuse("\"pad\" doesn't fit the tensor");
-    std::vector<std::int64_t> from;
-    from.reserve(static_cast<std::size_t>(before + size + after));
-    for (std::int64_t i = -before; i < size + after; ++i) {
-        if (i >= 0 && i < size)
-            from.push_back(i);
-        else if (mode == "constant")
-            from.push_back(-1);
-        else if (mode == "replicate")
-            from.push_back(i < 0 ? 0 : size - 1);
-        else
-            from.push_back(i < 0 ? -i : 2 * (size - 1) - i);
+/// A padded dimension: where each of its elements comes from.
+struct Padded {
+    enum class Mode { constant, reflect, replicate };
+    std::int64_t size, before, newSize;
+    Mode mode;
+
+    /// -1 for the constant.
+    std::int64_t operator()(std::int64_t i) const {
+        const std::int64_t place = i - before;
+        if (place >= 0 && place < size) return place;
+        if (mode == Mode::constant) return -1;
+        if (mode == Mode::replicate) return place < 0 ? 0 : size - 1;
+        return place < 0 ? -place : 2 * (size - 1) - place;
     }
-    return from;
-}
+};
 
 Kernel pad(Call& call) {
     const Operand x = call.input("x");
     const Shape& shape = x.type.shape;
     const auto amounts = call.integers("pad");
-    const std::string mode = call.text("mode", "constant");
-    if (mode != "constant" && mode != "reflect" && mode != "replicate") call.refuse("its mode is unknown");
+    const std::string name = call.text("mode", "constant");
+    using Mode = Padded::Mode;
+    const Mode mode = name == "reflect"     ? Mode::reflect
+                      : name == "replicate" ? Mode::replicate
+                                            : Mode::constant;
+    if (mode == Mode::constant && name != "constant") call.refuse("its mode is unknown");
     if (amounts.size() % 2 != 0 || amounts.size() / 2 > shape.size() || shape.empty())
         call.refuse("\"pad\" needs two numbers a dimension");
     const Element constant = call.has("constant_val") ? elementFrom(call, "constant_val", x.type.kind) : 0;
 
     // The amounts are those of the last dimensions.
     const std::size_t untouched = shape.size() - amounts.size() / 2;
-    std::vector<std::vector<std::int64_t>> sources;
+    std::vector<Padded> dimensions;
     Shape result = shape;
     for (std::size_t i = 0; i < shape.size(); ++i) {
         const std::size_t at = i < untouched ? 0 : 2 * (i - untouched);
         const std::int64_t before = i < untouched ? 0 : amounts[at],
                            after = i < untouched ? 0 : amounts[at + 1];
-        if (std::max(before, after) > std::int64_t{1} << 31) call.refuse("\"pad\" is impossibly large");
+        if (std::min(before, after) < 0 || std::max(before, after) > std::int64_t{1} << 31 ||
+            (mode == Mode::reflect && std::max(before, after) >= std::max<std::int64_t>(shape[i], 1)) ||
+            (mode == Mode::replicate && shape[i] == 0))
+            call.refuse("\"pad\" doesn't fit the tensor");
         result[i] += before + after;
-        TensorType{Kind::real, result}.count();
-        sources.push_back(padded(call, shape[i], before, after, mode));
+        dimensions.push_back({shape[i], before, result[i], mode});
     }
-    const std::int64_t before = untouched == shape.size() ? 0 : amounts[amounts.size() - 2];
-    const std::int64_t run = shape.back(), width = result.back();
-    const std::int64_t lines = product(result, 0, result.size() - 1);
+    const Padded last = dimensions.back();
+    const std::int64_t lines = TensorType{Kind::real, {result.begin(), result.end() - 1}}.count();
     Kernel kernel;
     kernel.results = {{x.type.kind, std::move(result)}};
-    kernel.run = [=, sources = std::move(sources)](const Run& context) {
-        parallelFor(lines, width, [&](std::int64_t first, std::int64_t last) {
-            for (std::int64_t line = first; line < last; ++line) {
-                std::int64_t offset = 0, step = run, rest = line;
-                for (std::size_t i = shape.size() - 1; i-- > 0;) {
-                    const auto size = static_cast<std::int64_t>(sources[i].size());
-                    const std::int64_t source = sources[i][static_cast<std::size_t>(rest % size)];
-                    rest /= size;
+    kernel.run = [=](const Run& context) {
+        parallelFor(lines, last.newSize, [&](std::int64_t first, std::int64_t end) {
+            for (std::int64_t line = first; line < end; ++line) {
+                std::int64_t offset = 0, step = last.size, rest = line;
+                for (std::size_t i = dimensions.size() - 1; i-- > 0;) {
+                    const Padded& dimension = dimensions[i];
+                    const std::int64_t source = dimension(rest % dimension.newSize);
+                    rest /= dimension.newSize;
                     offset = source < 0 || offset < 0 ? -1 : offset + source * step;
-                    step *= shape[i];
+                    step *= dimension.size;
                 }
-                Element* const to = context.out<Element>() + line * width;
+                Element* const to = context.out<Element>() + line * last.newSize;
                 if (offset < 0) {
-                    std::fill_n(to, width, constant);
+                    std::fill_n(to, last.newSize, constant);
                     continue;
                 }
                 const Element* const from = context.in<Element>(x) + offset;
-                const auto edge = [&](std::int64_t start, std::int64_t end) {
-                    for (std::int64_t i = start; i < end; ++i) {
-                        const std::int64_t source = sources.back()[static_cast<std::size_t>(i)];
+                const auto edge = [&](std::int64_t start, std::int64_t stop) {
+                    for (std::int64_t i = start; i < stop; ++i) {
+                        const std::int64_t source = last(i);
                         to[i] = source < 0 ? constant : from[source];
                     }
                 };
-                edge(0, before);
-                std::copy_n(from, run, to + before);
-                edge(before + run, width);
+                edge(0, last.before);
+                std::copy_n(from, last.size, to + last.before);
+                edge(last.before + last.size, last.newSize);
             }
         });
     };

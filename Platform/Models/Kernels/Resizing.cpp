@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 namespace platform::network {
 namespace {
@@ -11,12 +10,13 @@ namespace {
 /// The size that a dimension gets. The program's own word counts before its factor, which is
 /// rounded: 2.500004 stands for 65/26.
 std::int64_t resized(Call& call, const Shape& shape, std::size_t axis, std::string_view factor) {
-    const Shape declared = call.declared().shape;
-    if (declared.size() == shape.size() && declared[axis] != ValueType::unknown) return declared[axis];
     const float size = std::floor(static_cast<float>(shape[axis]) * call.real(factor, 1));
     constexpr float most = 1 << 30;
     if (!(size >= 0 && size < most)) call.refuse("its factor is impossible");
-    return static_cast<std::int64_t>(size);
+    const auto found = static_cast<std::int64_t>(size);
+    const Shape declared = call.declared().shape;
+    const bool isRounded = declared.size() == shape.size() && std::abs(declared[axis] - found) == 1;
+    return isRounded && declared[axis] != ValueType::unknown ? declared[axis] : found;
 }
 
 /// A tensor whose last two dimensions get other sizes.
@@ -36,38 +36,42 @@ struct Planes {
         shape[rank - 2] = newHeight, shape[rank - 1] = newWidth;
         if ((height == 0 || width == 0) && result.count() > 0) call.refuse("there is nothing to stretch");
     }
+
+    /// Calls body(plane, line, where the line begins in the result) for every line that has elements.
+    template<typename Body>
+    void forEachLine(std::int64_t cost, const Body& body) const {
+        if (newWidth == 0) return;
+        parallelFor(count * newHeight, newWidth * cost, [&](std::int64_t first, std::int64_t last) {
+            for (std::int64_t i = first; i < last; ++i) body(i / newHeight, i % newHeight, i * newWidth);
+        });
+    }
 };
 
 /// In single precision, like the libraries that train networks: now and then it rounds to another neighbour.
-std::vector<std::int64_t> nearest(std::int64_t size, std::int64_t newSize) {
-    if (size == 0) return {};
-    const float step = static_cast<float>(size) / static_cast<float>(newSize);
-    std::vector<std::int64_t> from;
-    for (std::int64_t i = 0; i < newSize; ++i)
-        from.push_back(std::min(static_cast<std::int64_t>(static_cast<float>(i) * step), size - 1));
-    return from;
-}
+struct Nearest {
+    std::int64_t size;
+    float step;
+
+    Nearest(std::int64_t from, std::int64_t to)
+        : size(from), step(static_cast<float>(from) / static_cast<float>(to)) {}
+    std::int64_t operator()(std::int64_t i) const {
+        return std::min(static_cast<std::int64_t>(static_cast<float>(i) * step), size - 1);
+    }
+};
 
 Kernel upsampleNearest(Call& call) {
     const Planes planes(call);
-    const auto rows = nearest(planes.height, planes.newHeight),
-               columns = nearest(planes.width, planes.newWidth);
+    const Nearest rows(planes.height, planes.newHeight), columns(planes.width, planes.newWidth);
     Kernel kernel;
     kernel.results = {planes.result};
     kernel.run = [=](const Run& run) {
-        // The elements are moved, whatever they are.
-        const auto* const x = run.in<std::int32_t>(planes.x);
-        auto* const result = run.out<std::int32_t>();
-        parallelFor(planes.count * planes.newHeight, planes.newWidth,
-                    [&](std::int64_t first, std::int64_t last) {
-                        for (std::int64_t line = first; line < last; ++line) {
-                            const std::int64_t row = rows[static_cast<std::size_t>(line % planes.newHeight)];
-                            const auto* const from =
-                                x + (line / planes.newHeight * planes.height + row) * planes.width;
-                            auto* to = result + line * planes.newWidth;
-                            for (const std::int64_t column : columns) *to++ = from[column];
-                        }
-                    });
+        planes.forEachLine(2, [&](std::int64_t plane, std::int64_t line, std::int64_t to) {
+            // The elements are moved, whatever they are.
+            const auto* const from =
+                run.in<std::int32_t>(planes.x) + (plane * planes.height + rows(line)) * planes.width;
+            for (std::int64_t i = 0; i < planes.newWidth; ++i)
+                run.out<std::int32_t>()[to + i] = from[columns(i)];
+        });
     };
     return kernel;
 }
@@ -78,20 +82,22 @@ struct Between {
     float share;
 };
 
-std::vector<Between> between(std::int64_t size, std::int64_t newSize, bool alignsCorners, bool fromCentres) {
-    if (size == 0) return {};
-    const auto sizes = static_cast<double>(size), newSizes = static_cast<double>(newSize);
-    const double step = !alignsCorners ? sizes / newSizes : newSize > 1 ? (sizes - 1) / (newSizes - 1) : 0;
-    std::vector<Between> all;
-    for (std::int64_t i = 0; i < newSize; ++i) {
-        const double place =
-            std::clamp((static_cast<double>(i) + (fromCentres ? 0.5 : 0)) * step - (fromCentres ? 0.5 : 0),
-                       0.0, sizes - 1);
-        const auto first = static_cast<std::int64_t>(place);
-        all.push_back({first, std::min(first + 1, size - 1), static_cast<float>(place - std::floor(place))});
+struct Linear {
+    std::int64_t size;
+    double step, shift = 0; ///< a place is (i + shift) * step - shift
+
+    Linear(std::int64_t from, std::int64_t to, bool alignsCorners, bool fromCentres)
+        : size(from), shift(fromCentres ? 0.5 : 0) {
+        const auto sizes = static_cast<double>(from), newSizes = static_cast<double>(to);
+        step = !alignsCorners ? sizes / newSizes : to > 1 ? (sizes - 1) / (newSizes - 1) : 0;
     }
-    return all;
-}
+    Between operator()(std::int64_t i) const {
+        const double place =
+            std::clamp((static_cast<double>(i) + shift) * step - shift, 0.0, static_cast<double>(size - 1));
+        const auto first = static_cast<std::int64_t>(place);
+        return {first, std::min(first + 1, size - 1), static_cast<float>(place - static_cast<double>(first))};
+    }
+};
 
 Kernel upsampleBilinear(Call& call) {
     const Planes planes(call);
@@ -99,29 +105,23 @@ Kernel upsampleBilinear(Call& call) {
     const bool alignsCorners = call.boolean("align_corners", true);
     const bool fromCentres = call.boolean("half_pixel_centers", !alignsCorners);
     if (alignsCorners && fromCentres) call.refuse("its corners can't be aligned from centres");
-    const auto rows = between(planes.height, planes.newHeight, alignsCorners, fromCentres),
-               columns = between(planes.width, planes.newWidth, alignsCorners, fromCentres);
+    const Linear rows(planes.height, planes.newHeight, alignsCorners, fromCentres),
+        columns(planes.width, planes.newWidth, alignsCorners, fromCentres);
     Kernel kernel;
     kernel.results = {planes.result};
     kernel.run = [=](const Run& run) {
-        const float* const x = run.in<float>(planes.x);
-        float* const result = run.out<float>();
-        parallelFor(
-            planes.count * planes.newHeight, planes.newWidth * 4, [&](std::int64_t first, std::int64_t last) {
-                for (std::int64_t line = first; line < last; ++line) {
-                    const Between& row = rows[static_cast<std::size_t>(line % planes.newHeight)];
-                    const float* const plane = x + line / planes.newHeight * planes.height * planes.width;
-                    const float *const above = plane + row.first * planes.width, *const below =
-                                                                                     plane + row.second *
-                                                                                                 planes.width;
-                    float* to = result + line * planes.newWidth;
-                    for (const auto& [left, right, share] : columns) {
-                        const float top = above[left] + (above[right] - above[left]) * share;
-                        const float bottom = below[left] + (below[right] - below[left]) * share;
-                        *to++ = top + (bottom - top) * row.share;
-                    }
-                }
-            });
+        planes.forEachLine(16, [&](std::int64_t plane, std::int64_t line, std::int64_t to) {
+            const Between row = rows(line);
+            const float* const from = run.in<float>(planes.x) + plane * planes.height * planes.width;
+            const float *const above = from + row.first * planes.width, *const below =
+                                                                            from + row.second * planes.width;
+            for (std::int64_t i = 0; i < planes.newWidth; ++i) {
+                const auto [left, right, share] = columns(i);
+                const float top = above[left] + (above[right] - above[left]) * share;
+                const float bottom = below[left] + (below[right] - below[left]) * share;
+                run.out<float>()[to + i] = top + (bottom - top) * row.share;
+            }
+        });
     };
     return kernel;
 }

@@ -35,6 +35,15 @@ void unpack(const std::byte* data, int bits, bool isSigned, std::int32_t* to, st
     }
 }
 
+/// Whether a result can be what the program declares; dimensions of 1 may come and go. A damaged size shows
+/// here, before somebody takes memory for it.
+bool agree(Shape declared, Shape found) {
+    if (std::ranges::count(declared, ValueType::unknown) > 0) return true;
+    std::erase(declared, 1);
+    std::erase(found, 1);
+    return declared == found;
+}
+
 } // namespace
 
 Kind kindOf(ElementType type) {
@@ -249,6 +258,9 @@ Kernel prepare(Call& call) {
         for (const Tensor& tensor : kernel.known) kernel.results.push_back(tensor.type);
     }
     if (kernel.results.size() < operation.results.size()) call.refuse("it has too many results");
+    for (std::size_t i = 0; i < operation.results.size(); ++i)
+        if (!agree(call.declared(i).shape, kernel.results[i].shape))
+            call.refuse("its result has another shape than the program says");
     return kernel;
 }
 

@@ -32,7 +32,7 @@ std::string modelPath(const Path& manifest) {
 }
 
 /// Other models than programs, by the field that holds them.
-std::string kindOf(std::uint32_t field) {
+std::string kindNamed(std::uint32_t field) {
     static const std::map<std::uint32_t, std::string_view> kinds{{200, "pipelineClassifier"},
                                                                  {201, "pipelineRegressor"},
                                                                  {202, "pipeline"},
@@ -101,7 +101,8 @@ CompiledTexts compile(const Path& modelFile) {
     if (!model.has(program)) {
         for (const std::uint32_t field : model.fields())
             if (field >= firstKind)
-                refusePackage("it is a model of the kind " + kindOf(field) + ", and only programs run here",
+                refusePackage("it is a model of the kind " + kindNamed(field) +
+                                  ", and only programs run here",
                               Reason::unsupported);
         refusePackage("there is no program in it");
     }
@@ -110,7 +111,8 @@ CompiledTexts compile(const Path& modelFile) {
             std::move(written.weightFiles)};
 }
 
-void compileToFolder(const Path& package, const Path& folder) {
+void compileToFolder(const Path& package, const Path& target) {
+    const Path folder = target.has_filename() ? target : target.parent_path(); // without a slash at the end
     const auto model = packagedModel(package);
     if (!model) throw MLModelError(Reason::missing, "There is no package at \"" + package.string() + "\".");
     const CompiledTexts texts = compile(*model);

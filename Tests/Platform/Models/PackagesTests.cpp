@@ -107,7 +107,7 @@ TEST(Packages, AreCompiledWholeOrNotAtAll) {
     const Path weights = copy / "Own.mlpackage/Data/com.apple.CoreML/weights/weight.bin",
                compiled = folder / "Own.mlmodelc";
     files::createFolder(compiled / "of another model");
-    MLModel::compileModel(copy / "Own.mlpackage", compiled);
+    MLModel::compileModel(copy / "Own.mlpackage", compiled / "");
     EXPECT_THAT(files::list(folder.path()), ElementsAre(compiled));
     EXPECT_THAT(files::list(compiled), ElementsAre(compiled / "coremldata.bin", compiled / "metadata.json",
                                                    compiled / "model.mil", compiled / "weights"));

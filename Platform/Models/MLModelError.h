@@ -12,8 +12,8 @@ public:
     enum class Reason {
         missing,      ///< the folder, or a file that it needs, isn't there
         damaged,      ///< a file can't be read or contradicts itself; a fresh copy may help
-        unsupported,  ///< the files are sound, but this runtime lacks something they ask for; a fresh copy
-                      ///< won't help
+        unsupported,  ///< nothing is wrong with the files, but this runtime lacks something they ask for, or
+                      ///< the means to read them; a fresh copy won't help
         invalidInput, ///< the caller's arrays don't fit: a missing input, a wrong shape, a wrong output
                       ///< backing
     };

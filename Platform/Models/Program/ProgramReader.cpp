@@ -36,7 +36,7 @@ Program readProgram(const Path& location) {
         return readProgram(program.text(), files::readIfPresent(location / "metadata.json").value_or(""),
                            location);
     } catch (const FileError& error) {
-        throw MLModelError(Reason::missing, error.what());
+        throwUnreadable(error);
     }
 }
 

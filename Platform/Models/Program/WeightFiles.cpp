@@ -38,6 +38,18 @@ bool isStoredAs(ElementType element, std::uint32_t code) {
 
 } // namespace
 
+void throwUnreadable(const FileError& error) {
+    switch (error.kind) {
+    case FileError::Case::notFound:
+        throw MLModelError(Reason::missing, error.what());
+    case FileError::Case::isAFolder:
+    case FileError::Case::notAFolder:
+        throw MLModelError(Reason::damaged, error.what());
+    default:
+        throw MLModelError(Reason::unsupported, error.what());
+    }
+}
+
 /// Read and not mapped: a file that somebody cuts while a mapping is in use ends the whole program. Safe to
 /// use from any thread.
 class WeightFiles::OpenFile : public std::enable_shared_from_this<OpenFile> {
@@ -59,7 +71,7 @@ public:
             file_.seek(offset);
             if (file_.read(to, bytes) == bytes) return;
         } catch (const FileError& error) {
-            throw MLModelError(Reason::damaged, error.what());
+            throwUnreadable(error);
         }
         throw MLModelError(Reason::damaged, "\"" + path_.string() + "\" has become shorter.");
     }
@@ -134,7 +146,7 @@ Constant WeightFiles::find(const std::string& name, std::uint64_t offset, Elemen
         try {
             found = files_.emplace(name, std::make_shared<OpenFile>(path)).first;
         } catch (const FileError& error) {
-            throw MLModelError(Reason::missing, error.what());
+            throwUnreadable(error);
         }
     }
     OpenFile& file = *found->second;

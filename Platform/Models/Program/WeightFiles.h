@@ -8,6 +8,10 @@
 #include <memory>
 #include <string>
 
+namespace platform {
+class FileError;
+}
+
 namespace platform::network {
 
 /// Number of elements; nothing sensible (a negative dimension, more than memory can hold) throws
@@ -15,6 +19,9 @@ namespace platform::network {
 std::int64_t checkedCount(const Shape& shape);
 /// Bytes that so many elements take when packed.
 std::size_t packedBytes(ElementType element, std::int64_t count);
+
+/// Only a file that isn't there is missing: for lack of memory, handles or rights its model is not to blame.
+[[noreturn]] void throwUnreadable(const FileError& error);
 
 /// Where the weight file lies that a program calls "@model_path/weights/weight.bin". Throws `MLModelError`
 /// for a place outside the folder.

@@ -4,11 +4,13 @@
 #include "Tests/Support/Resources.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <string>
 
 using namespace platform;
@@ -91,4 +93,19 @@ TEST(DamagedModels, OutliveTheirFiles) {
     const auto after = outputs(3);
     ASSERT_GT(after.size(), before.size());
     EXPECT_TRUE(std::equal(before.begin(), before.end(), after.begin()));
+}
+
+TEST(DamagedModels, LackOfFileHandlesIsNoDamage) {
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit none{0, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    std::optional<MLModelError::Reason> reason;
+    try {
+        MLModel(test::resources() / "voices-mini/speaker-diarization/FBank.mlmodelc");
+    } catch (const MLModelError& error) {
+        reason = error.reason;
+    }
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(reason, MLModelError::Reason::unsupported);
 }

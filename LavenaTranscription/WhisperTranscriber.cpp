@@ -22,13 +22,17 @@ bool haveSameModel(const Settings& a, const Settings& b) {
     return a.model == b.model && a.downloadBase == b.downloadBase && a.bundledBase == b.bundledBase;
 }
 
-LocalModel download(const Settings& settings, const WhisperTranscriber::PhaseCallback& onPhase) {
+LocalModel download(const Settings& settings, const WhisperTranscriber::PhaseCallback& onPhase,
+                    bool isDamaged) {
     onPhase({Phase::Kind::downloading, 0});
-    const auto folder = Auralex::download(
-        settings.model, {.id = std::string(ModelLocator::repo), .downloadBase = settings.downloadBase},
-        [&](const platform::Progress& progress) {
-            onPhase({Phase::Kind::downloading, progress.fractionCompleted()});
-        });
+    const auto folder =
+        Auralex::download(settings.model,
+                          {.id = std::string(ModelLocator::repo),
+                           .downloadBase = settings.downloadBase,
+                           .provesFiles = isDamaged},
+                          [&](const platform::Progress& progress) {
+                              onPhase({Phase::Kind::downloading, progress.fractionCompleted()});
+                          });
     return {folder, settings.downloadBase};
 }
 
@@ -47,17 +51,18 @@ std::shared_ptr<Auralex> load(const LocalModel& model, const Settings& settings,
 
 std::shared_ptr<Auralex> makeEngine(const Settings& settings,
                                     const WhisperTranscriber::PhaseCallback& onPhase) {
-    if (const auto local = settings.localModel()) {
+    const auto local = settings.localModel();
+    if (local) {
         try {
             return load(*local, settings, onPhase);
         } catch (const platform::CancellationError&) {
             throw;
         } catch (const platform::Error&) {
-            // A download that broke off looks like a model: the rest is fetched.
+            // A download that broke off looks like a model: the rest is fetched, and what is damaged.
             if (local->base != settings.downloadBase) throw;
         }
     }
-    return load(download(settings, onPhase), settings, onPhase);
+    return load(download(settings, onPhase, local.has_value()), settings, onPhase);
 }
 
 } // namespace

@@ -30,6 +30,7 @@ struct ModelRepository {
     std::optional<std::string> token = {};
     std::optional<std::string> endpoint = {};
     bool useBackgroundSession = false;
+    bool provesFiles = false; ///< after a failed load: finds the damaged ones
 };
 
 /// The speech recogniser: sound in, timed text out.

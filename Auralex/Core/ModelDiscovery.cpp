@@ -3,6 +3,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "TensylCore/Hub/HubApi.h"
+#include "TensylCore/Hub/Mirror.h"
 #include "TensylCore/Runtime/Collections.h"
 #include "TensylCore/Runtime/ModelUtilities.h"
 #include "TensylCore/Runtime/ProcessInfo.h"
@@ -25,7 +26,8 @@ HubApi hubFor(const ModelRepository& repository) {
     return HubApi({.downloadBase = repository.downloadBase,
                    .hfToken = repository.token,
                    .endpoint = repository.endpoint,
-                   .useBackgroundSession = repository.useBackgroundSession});
+                   .useBackgroundSession = repository.useBackgroundSession,
+                   .provesFiles = repository.provesFiles});
 }
 
 /// The folders at the top of the repository that hold a match.
@@ -48,6 +50,7 @@ std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& rep
     if (!platform::files::isFolder(mirror)) return folders;
     for (const platform::Path& folder : platform::files::list(mirror))
         if (tensyl::matchesGlob(folder.filename().string() + "/", pattern) &&
+            tensyl::mirror::awaitedFiles(mirror, folder.filename().string()).empty() &&
             hasModel(folder, "MelSpectrogram") && hasModel(folder, "AudioEncoder") &&
             hasModel(folder, "TextDecoder"))
             folders.insert(folder.filename().string());

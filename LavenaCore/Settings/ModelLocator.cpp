@@ -44,6 +44,7 @@ std::optional<platform::Path> localFolder(std::string_view variant, const platfo
     });
     for (const platform::Path& folder : folders)
         if (folder.filename().string().ends_with(variant) &&
+            !files::exists(folder / ".incomplete") && // the hub client's mark until the last file is there
             files::exists(folder / "AudioEncoder.mlmodelc") &&
             files::exists(folder / "TextDecoder.mlmodelc") &&
             files::exists(folder / "MelSpectrogram.mlmodelc"))

@@ -2,6 +2,7 @@
 
 #include "Platform/Json/Json.h"
 #include "Platform/Net/Http.h"
+#include "Platform/Net/TransferLock.h"
 #include "Platform/Net/Url.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
@@ -18,6 +19,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 #include <utility>
 
 namespace tensyl {
@@ -97,6 +99,14 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
     if (!globs.empty()) std::erase_if(names, [&](const auto& name) { return !matchesAny(name, globs); });
     if (names.empty()) throw offline("No files matching the requested patterns are available locally");
 
+    std::set<std::string> tops;
+    for (const std::string& name : names)
+        if (const auto slash = name.find('/'); slash != name.npos) tops.insert(name.substr(0, slash));
+    for (const std::string& top : tops)
+        for (const std::string& name : mirror::awaitedFiles(repository, top))
+            if (globs.empty() || matchesAny(name, globs))
+                throw offline("Metadata not available for " + Path(name).filename().string());
+
     for (const std::string& name : names) {
         const std::string shortName = Path(name).filename().string();
         const auto record = mirror::readDownloadMetadata(mirror::recordFile(repository, name));
@@ -147,7 +157,8 @@ HubApi::HubApi(const HubSettings& settings)
                                           : platform::folders::documents() / "huggingface"),
       hfToken_(settings.hfToken ? *settings.hfToken : tokenFromEnvironment()),
       endpoint_(settings.endpoint ? *settings.endpoint : environment::get("HF_ENDPOINT").value_or(publicHub)),
-      useOfflineMode_(settings.useOfflineMode) {
+      useOfflineMode_(settings.useOfflineMode),
+      provesFiles_(settings.provesFiles) {
     if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1") // not on standard output: it is for results
         std::fputs(settings.hfToken || !hfToken_.empty() ? "✅ got token\n" : "🔴 NO TOKEN **\n", stderr);
 }
@@ -223,32 +234,79 @@ Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::
     }
 
     return platform::withReports<platform::Progress>(progressHandler, [&](const ProgressHandler& report) {
-        const Listing listing = list(repo, revision, globs);
-        platform::Progress overall(std::int64_t(listing.names.size()));
-        auto logWaitOnce = [&, isFirst = true]() mutable {
-            if (std::exchange(isFirst, false))
-                platform::log(platform::LogLevel::notice, "com.tensyl.tensylcore", "HubApi",
-                              "Waiting for another download of " + repo.id);
-        };
+        // Whoever had to wait may have an old list: the other one may have brought a newer release.
+        while (!fetchMatches(repo, revision, globs, report)) {
+        }
+        return repository;
+    });
+}
+
+/// False when another task or program was at the same files.
+bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
+                          const std::vector<std::string>& globs, const ProgressHandler& report) const {
+    const Listing listing = list(repo, revision, globs);
+    const Path repository = localRepoLocation(repo);
+    platform::Progress overall(std::int64_t(listing.names.size()));
+    const auto tell = [&] {
+        if (report) report(overall);
+    };
+    const auto downloader = [&](const std::string& name) { // by the commit: a new release may come meanwhile
+        return HubFileDownloader{*this, repo, listing.commit.value_or(revision), name};
+    };
+    const auto topOf = [](const std::string& name) { return name.substr(0, name.find('/')); };
+    std::vector<std::string> tops;
+    for (const std::string& name : listing.names) {
+        downloader(name).destination(); // refuses a bad name before anything is made
+        tops.push_back(topOf(name));
+    }
+    if (!tops.empty()) files::createFolder(mirror::metadataFolder(repository));
+
+    // A folder is fetched by one at a time, and is whole at the end; other files don't wait for it.
+    for (const std::string& top : orderedSet(tops)) {
+        bool hasWaited = false;
+        const platform::TransferLock lock(
+            mirror::metadataFolder(repository) / (top + ".lock"), [&](std::optional<double> fraction) {
+                if (!std::exchange(hasWaited, true))
+                    platform::log(platform::LogLevel::notice, "com.tensyl.tensylcore", "HubApi",
+                                  "Waiting for another download of " + repo.id);
+                if (!fraction) return;
+                overall.setCompletedUnits(std::int64_t(*fraction * double(overall.totalUnits())));
+                tell();
+            });
+        if (hasWaited) return false;
+
+        std::set<std::string> awaited;
+        if (files::isFolder(repository / top)) awaited = mirror::awaitedFiles(repository, top);
         for (const std::string& name : listing.names) {
+            if (topOf(name) != top) continue;
             platform::Progress file(100);
             overall.addChild(file, 1);
-            // By the commit, or a release in the meantime would mix the files of two.
-            HubFileDownloader{*this, repo, listing.commit.value_or(revision), name, std::ref(logWaitOnce)}
-                .download([&](double fraction, std::optional<double> speed) {
-                    file.setCompletedUnits(std::int64_t(fraction * 100));
-                    if (speed) {
-                        file.setThroughput(speed);
-                        overall.setThroughput(speed);
-                    }
-                    if (report) report(overall);
-                });
+            HubFileDownloader download = downloader(name);
+            if (name != top)
+                download.beforeTransfer = [&] {
+                    if (awaited.contains(name)) return;
+                    for (const std::string& other : listing.names)
+                        if (topOf(other) == top) awaited.insert(other);
+                    mirror::setAwaitedFiles(repository, top, awaited);
+                };
+            download.download([&](double fraction, std::optional<double> speed) {
+                file.setCompletedUnits(std::int64_t(fraction * 100));
+                if (speed) {
+                    file.setThroughput(speed);
+                    overall.setThroughput(speed);
+                }
+                lock.report(overall.fractionCompleted());
+                tell();
+            });
             platform::checkCancellation();
             file.setCompletedUnits(100);
         }
-        if (report) report(overall);
-        return repository;
-    });
+        if (awaited.empty()) continue;
+        std::erase_if(awaited, [&](const auto& name) { return globs.empty() || matchesAny(name, globs); });
+        mirror::setAwaitedFiles(repository, top, awaited);
+    }
+    tell();
+    return true;
 }
 
 Config HubApi::configuration(const Path& file) {

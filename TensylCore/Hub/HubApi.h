@@ -28,6 +28,9 @@ struct HubSettings {
     bool useBackgroundSession = false;
     /// Else each snapshot asks whether there is a network.
     std::optional<bool> useOfflineMode = {};
+    /// For a model that can't be loaded: snapshots read the files that are there, where they else trust their
+    /// records, and fetch those that are not the hub's.
+    bool provesFiles = false;
 };
 
 /// The model hub and its mirror on this computer. Settings never change after construction; any thread.
@@ -58,6 +61,7 @@ public:
     const platform::Path& downloadBase() const { return downloadBase_; }
     const std::string& hfToken() const { return hfToken_; } ///< empty: none
     const std::string& endpoint() const { return endpoint_; }
+    bool provesFiles() const { return provesFiles_; }
     /// The endpoint with a path below it, whose last segment is the revision, even if that holds a "/".
     std::string address(const std::string& path, const std::string& revision) const;
 
@@ -93,12 +97,15 @@ private:
         std::optional<std::string> commit; ///< if the hub tells which one it is
     };
     Listing list(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs) const;
+    bool fetchMatches(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs,
+                      const ProgressHandler& report) const;
     std::string httpGet(const std::string& url) const;
 
     platform::Path downloadBase_;
     std::string hfToken_;
     std::string endpoint_;
     std::optional<bool> useOfflineMode_;
+    bool provesFiles_;
 };
 
 } // namespace tensyl

@@ -1,15 +1,14 @@
 #include "TensylCore/Hub/HubFileDownloader.h"
 
 #include "Platform/Net/Http.h"
-#include "Platform/Net/TransferLock.h"
 #include "Platform/Net/Url.h"
+#include "Platform/System/Digest.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "TensylCore/Hub/HubErrors.h"
 #include "TensylCore/Hub/Mirror.h"
-
-#include <utility>
 
 namespace tensyl {
 
@@ -51,61 +50,61 @@ std::string HubFileDownloader::source() const {
            platform::Url::encodedPath(relativeFilename);
 }
 
-Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHandler) const {
-    const Path repository = hub.localRepoLocation(repo);
-    const auto destination = files::joinedSafely(repository, relativeFilename);
-    if (!destination)
+Path HubFileDownloader::destination() const {
+    const auto place = files::joinedSafely(hub.localRepoLocation(repo), relativeFilename);
+    if (!place)
         throw EnvironmentError(EnvironmentError::Case::fileWriteError,
                                "\"" + relativeFilename + "\" is no path inside the repository");
+    return *place;
+}
+
+Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHandler) const {
+    const Path repository = hub.localRepoLocation(repo), place = destination();
     const Path record = mirror::recordFile(repository, relativeFilename);
 
     const FileMetadata remote = FileMetadata::of(hub.httpHead(source()));
-    enum class State { current, sameVersion, unknown };
-    const auto state = [&] {
-        const auto local = mirror::readDownloadMetadata(record);
-        const auto info = files::info(*destination);
-        if (!local || !info || info->size != remote.size.value_or(info->size)) return State::unknown;
-        // The record speaks for the file as the download left it, if nothing has written it since.
+    const auto local = mirror::readDownloadMetadata(record);
+    const auto info = files::info(place);
+    const bool isHash = mirror::isSha256(remote.etag.value_or(""));
+    if (local && info && info->size == remote.size.value_or(info->size) && !hub.provesFiles()) {
+        // The record speaks for the file as the download left it, if nothing has written it since. A copied
+        // mirror is younger than its records: without a tag the commit has to be enough.
         const bool isUntouched = info->modified - local->timestamp < 1;
-        // A copied mirror is younger than its records: without a tag the commit has to be enough.
         if (remote.commitHash == local->commitHash && mirror::isCommitHash(local->commitHash) &&
             (isUntouched || !remote.etag))
-            return State::current;
-        return isUntouched && local->etag == remote.etag ? State::sameVersion : State::unknown;
-    };
-    if (state() == State::current) return *destination;
+            return place;
+        if (isUntouched && local->etag == remote.etag && remote.commitHash) {
+            mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
+            return place;
+        }
+    }
     if (!remote.commitHash || !remote.etag || !remote.size || remote.location.empty())
         throw EnvironmentError(EnvironmentError::Case::invalidMetadataError,
                                "File metadata must have been retrieved from server");
 
-    // Another program may be at the same file; when it is done, there may be nothing left to do.
-    const Path partial =
-        mirror::metadataFolder(repository) /
-        (relativeFilename + "." + platform::text::replacing(*remote.etag, "/", "%2F") + ".incomplete");
-    files::createFolder(partial.parent_path());
-    const platform::TransferLock lock(mirror::metadataFolder(repository) / (relativeFilename + ".lock"),
-                                      [&, isFirst = true](std::optional<double> fraction) mutable {
-                                          if (std::exchange(isFirst, false) && onWait) onWait();
-                                          if (fraction) progressHandler(*fraction, std::nullopt);
-                                      });
-    const bool isHash = mirror::isSha256(*remote.etag);
-    if (state() == State::unknown &&
-        !(isHash && files::exists(*destination) && mirror::computeFileHash(*destination) == *remote.etag)) {
+    const auto isProven = [&] {
+        if (isHash) return mirror::computeFileHash(place) == *remote.etag;
+        // Small files have git's name for their content as their tag.
+        return hub.provesFiles() &&
+               platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.isOf(
+                   place, platform::checkCancellation);
+    };
+    if (!info || !isProven()) {
+        if (beforeTransfer) beforeTransfer();
+        const std::string tag = platform::text::replacing(*remote.etag, "/", "%2F");
         Downloader{
             .source = source(),
-            .destination = *destination,
-            .incompleteDestination = partial,
+            .destination = place,
+            .incompleteDestination =
+                mirror::metadataFolder(repository) / (relativeFilename + "." + tag + ".incomplete"),
             .authToken = hub.hfToken(),
             .expectedSize = remote.size,
             .sha256 = isHash ? remote.etag : std::nullopt,
         }
-            .download([&](double fraction, std::optional<double> speed) {
-                lock.report(fraction);
-                progressHandler(fraction, speed);
-            });
+            .download(progressHandler);
     }
     mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
-    return *destination;
+    return place;
 }
 
 } // namespace tensyl

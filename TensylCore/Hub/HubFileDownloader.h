@@ -20,17 +20,19 @@ struct FileMetadata {
     static FileMetadata of(const platform::HttpResponse& response);
 };
 
-/// Brings one file of a repository into the mirror, unless the copy there is current. Several programs may do
-/// that at once.
+/// Brings one file of a repository into the mirror, unless the copy there is current. One task or program at
+/// a time may do that.
 struct HubFileDownloader {
     const HubApi& hub;
     HubApi::Repo repo;
     std::string revision;
-    std::string relativeFilename;      ///< with "/" between folders
-    std::function<void()> onWait = {}; ///< called when another task or program is at the same file
+    std::string relativeFilename; ///< with "/" between folders
+    std::function<void()> beforeTransfer = {};
 
     /// The address that serves the file.
     std::string source() const;
+    /// Its place in the mirror. Throws EnvironmentError for a name that leads out of it.
+    platform::Path destination() const;
     /// Returns the file's place. Throws like `HubApi::snapshot`. Without a transfer the handler is not
     /// called.
     platform::Path download(const Downloader::ProgressHandler& progressHandler) const;

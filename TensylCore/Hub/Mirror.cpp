@@ -12,6 +12,8 @@
 
 #include <fmt/format.h>
 
+#include <vector>
+
 namespace tensyl::mirror {
 
 namespace files = platform::files;
@@ -19,6 +21,8 @@ namespace text = platform::text;
 using platform::Path;
 
 namespace {
+
+constexpr auto incompleteMark = ".incomplete";
 
 bool isLowerCaseHex(std::string_view text, std::size_t digits) {
     return text.size() == digits && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
@@ -84,6 +88,24 @@ void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, c
         throw EnvironmentError(EnvironmentError::Case::fileWriteError,
                                "Failed to write metadata to " + record.string() + ": " + error.what());
     }
+}
+
+std::set<std::string> awaitedFiles(const Path& repository, const std::string& folder) {
+    const std::string mark = files::readIfPresent(repository / folder / incompleteMark).value_or("");
+    std::set<std::string> names;
+    for (const std::string_view name : text::split(mark, "\n"))
+        if (!name.empty()) names.emplace(name);
+    return names;
+}
+
+void setAwaitedFiles(const Path& repository, const std::string& folder, const std::set<std::string>& names) {
+    const Path mark = repository / folder / incompleteMark;
+    if (names.empty()) {
+        files::remove(mark);
+        return;
+    }
+    files::createFolder(mark.parent_path());
+    files::write(mark, text::joined(std::vector<std::string>(names.begin(), names.end()), "\n"));
 }
 
 bool isSha256(std::string_view text) { return isLowerCaseHex(text, 64); }

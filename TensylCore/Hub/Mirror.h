@@ -4,6 +4,7 @@
 #include "Platform/System/Path.h"
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -26,6 +27,13 @@ struct LocalDownloadFileMetadata {
 std::optional<LocalDownloadFileMetadata> readDownloadMetadata(const platform::Path& record);
 /// Stamped with the present time. Throws EnvironmentError.
 void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, const platform::Path& record);
+
+/// The files for which a folder at the top of the repository still waits, by their paths in the repository.
+/// From before its first transfer to after the last one such a folder has the mark ".incomplete" in it, which
+/// outlasts the program: only one without it is whole.
+std::set<std::string> awaitedFiles(const platform::Path& repository, const std::string& folder);
+void setAwaitedFiles(const platform::Path& repository, const std::string& folder,
+                     const std::set<std::string>& files);
 
 /// 64 lower-case hexadecimal digits.
 bool isSha256(std::string_view text);

@@ -189,6 +189,7 @@ struct HttpServer::State {
     std::vector<Request> requests;
     std::map<std::string, std::function<Answer(const Request&)>> answers;
     std::function<Answer(const Request&)> otherwise;
+    std::function<void(const Request&, Answer&)> change;
     bool ended = false;
 
     void accept() {
@@ -211,14 +212,18 @@ struct HttpServer::State {
     void serve(Connection& connection) {
         while (const auto request = connection.readRequest()) {
             std::function<Answer(const Request&)> decide;
+            std::function<void(const Request&, Answer&)> meddle;
             {
                 std::lock_guard lock(mutex);
                 requests.push_back(*request);
                 const auto found = answers.find(request->path);
                 decide = found == answers.end() ? otherwise : found->second;
+                meddle = change;
                 arrived.notify_all();
             }
-            if (!connection.play(decide ? decide(*request) : Answer{.status = 404}, *request)) break;
+            Answer answer = decide ? decide(*request) : Answer{.status = 404};
+            if (meddle) meddle(*request, answer);
+            if (!connection.play(std::move(answer), *request)) break;
         }
         // The descriptor stays open until the destructor, which may be shutting it down right now.
         ::shutdown(connection.socket, SHUT_RDWR);
@@ -287,6 +292,11 @@ void HttpServer::on(const std::string& path, std::function<Answer(const Request&
 void HttpServer::otherwise(std::function<Answer(const Request&)> decide) {
     std::lock_guard lock(state_->mutex);
     state_->otherwise = std::move(decide);
+}
+
+void HttpServer::meddle(std::function<void(const Request&, Answer&)> change) {
+    std::lock_guard lock(state_->mutex);
+    state_->change = std::move(change);
 }
 
 std::vector<HttpServer::Request> HttpServer::requests() const {

@@ -70,6 +70,8 @@ public:
     void on(const std::string& path, std::function<Answer(const Request&)> decide);
     /// For every path that has no answer of its own; without it they get 404.
     void otherwise(std::function<Answer(const Request&)> decide);
+    /// Gets every answer before it is played, and may change it.
+    void meddle(std::function<void(const Request&, Answer&)> change);
 
     /// In the order of their arrival.
     std::vector<Request> requests() const;

@@ -49,19 +49,25 @@ bool isBusy(const platform::HttpResponse& response) {
     return response.status == 429 || response.status == 503;
 }
 
-Json parsePage(const platform::HttpResponse& page, const std::string& folder) {
-    if (isBusy(page))
-        throw DownloadError::rateLimited(page.status,
-                                         folder.empty() ? "listing files" : "listing files in " + folder);
-    HFClient::validateJSONResponse(page.body, folder);
+Json parseJson(const platform::HttpResponse& answer, const std::string& path) {
+    if (isBusy(answer))
+        throw DownloadError::rateLimited(answer.status,
+                                         path.empty() ? "listing files" : "listing files in " + path);
+    HFClient::validateJSONResponse(answer.body, path);
     try {
-        Json json = Json::parse(page.body);
-        const auto isObject = [](const Json& entry) { return entry.object() != nullptr; };
-        if (json.array() && std::all_of(json.array()->begin(), json.array()->end(), isObject)) return json;
+        return Json::parse(answer.body);
     } catch (const platform::JsonError&) {
         // Callers tell the hub's failures from those of local files by their type.
+        throw DownloadError::invalidResponse();
     }
-    throw DownloadError::invalidResponse();
+}
+
+Json parsePage(const platform::HttpResponse& page, const std::string& folder) {
+    Json json = parseJson(page, folder);
+    const auto isObject = [](const Json& entry) { return entry.object() != nullptr; };
+    if (!json.array() || !std::all_of(json.array()->begin(), json.array()->end(), isObject))
+        throw DownloadError::invalidResponse();
+    return json;
 }
 
 /// Lists a repository. What it lists may name ever new pages and folders in folders.
@@ -156,17 +162,15 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
     return std::move(listing.files);
 }
 
-std::optional<std::string> currentCommit(const std::string& repoRemotePath, const std::string& branch,
-                                         const Fetch& fetchPage) {
-    const auto answer = fetchPage(ModelRegistry::apiModels(repoRemotePath, "revision/" + branch));
-    if (isBusy(answer)) throw DownloadError::rateLimited(answer.status, "asking for the commit");
-    try {
-        const Json json = Json::parse(answer.body);
-        const std::string* commit = textAt(json, "sha");
-        return commit && isHex(*commit, 40) ? std::optional(*commit) : std::nullopt;
-    } catch (const platform::JsonError&) {
-        return std::nullopt; // a mirror that only has files
-    }
+std::optional<std::string> commitOf(const std::string& repoRemotePath, const std::string& revision,
+                                    const Fetch& fetchPage) {
+    const auto answer = fetchPage(ModelRegistry::apiModels(repoRemotePath, "revision/" + revision));
+    // A mirror may have files and no such question; anything else says nothing about the commit.
+    if (answer.status == 404 || answer.status == 405 || answer.status == 501) return std::nullopt;
+    const Json json = parseJson(answer, "revision/" + revision);
+    if (answer.status != 200 || !json.object()) throw DownloadError::invalidResponse();
+    const std::string* commit = textAt(json, "sha");
+    return commit && isHex(*commit, 40) ? std::optional(*commit) : std::nullopt;
 }
 
 } // namespace HFTreeLister

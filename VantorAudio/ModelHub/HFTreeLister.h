@@ -39,9 +39,10 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
                                  const std::string& startingAt, const IncludeRule& include,
                                  const Fetch& fetch = HFTreeLister::fetch);
 
-/// The commit at which a branch of the repository stands now, if the hub names one.
-std::optional<std::string> currentCommit(const std::string& repoRemotePath, const std::string& branch,
-                                         const Fetch& fetch = HFTreeLister::fetch);
+/// The commit at which a branch or another revision of the repository stands now. Nothing when the hub has no
+/// such revision, or names no commits.
+std::optional<std::string> commitOf(const std::string& repoRemotePath, const std::string& revision,
+                                    const Fetch& fetch = HFTreeLister::fetch);
 
 } // namespace HFTreeLister
 } // namespace vantor

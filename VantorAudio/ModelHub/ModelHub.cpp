@@ -118,14 +118,12 @@ bool filesMayBeAtFault(const std::exception& error) {
             "Load failed with transient network error; preserving model cache for resume. {}", error.what()));
         return false;
     }
-    const auto* model = dynamic_cast<const MLModelError*>(&error);
     const auto* file = dynamic_cast<const platform::FileError*>(&error);
     const auto* preserving = dynamic_cast<const ModelCachePreservingError*>(&error);
     using FileCase = platform::FileError::Case;
     const bool isOfTheFiles = !file || file->kind == FileCase::notFound ||
                               file->kind == FileCase::isAFolder || file->kind == FileCase::notAFolder;
     if (dynamic_cast<const std::bad_alloc*>(&error) || !isOfTheFiles ||
-        (model && model->reason == MLModelError::Reason::unsupported) ||
         (preserving && preserving->preservesModelCache())) {
         logger().warning(
             fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));

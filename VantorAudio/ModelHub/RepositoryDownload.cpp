@@ -101,7 +101,7 @@ std::vector<RemoteFile> listFiles(const Request& request, const Names& names, co
 std::string currentVersion(Repo repo) {
     const std::string revision = RepositoryDownload::expectedRevision(repo);
     if (revision != mainBranch) return revision;
-    return HFTreeLister::currentCommit(repoInfo(repo).remotePath, revision).value_or(revision);
+    return HFTreeLister::commitOf(repoInfo(repo).remotePath, revision).value_or(revision);
 }
 
 /// The list, and behind it every published file that the folder may hold: all of them must be known to tell
@@ -277,10 +277,11 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
         try {
             source.files = listFiles(request, names, *noted);
         } catch (const DownloadError& error) {
-            if (RetryPolicy::isRetryable(error)) throw;
-            source.version = currentVersion(request.repo);
-            if (source.version == *noted || source.version == revision) throw;
-            isOfAnother = true; // the hub has lost that commit
+            if (RetryPolicy::isRetryable(error) ||
+                HFTreeLister::commitOf(repoInfo(request.repo).remotePath, *noted))
+                throw;
+            source.version = currentVersion(request.repo); // the hub has lost that commit
+            isOfAnother = true;
         }
     } else if (request.forceDownload || ModelCache::contents(folder).isEmpty()) {
         source.version = currentVersion(request.repo);

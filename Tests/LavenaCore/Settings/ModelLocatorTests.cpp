@@ -25,6 +25,8 @@ TEST(ModelLocatorTests, FindsACompleteModel) {
     add("openai_whisper-small", {"MelSpectrogram.mlmodelc"});
     EXPECT_EQ(ModelLocator::localFolder("small", base), root / "openai_whisper-small");
     EXPECT_EQ(ModelLocator::localFolder("Small", base), std::nullopt);
+    files::write(root / "openai_whisper-small" / ".incomplete", "openai_whisper-small/config.json");
+    EXPECT_EQ(ModelLocator::localFolder("small", base), root / "distil-whisper_small") << "still arriving";
 }
 
 TEST(ModelLocatorTests, LooksForTokenizersOutsideTheModels) {

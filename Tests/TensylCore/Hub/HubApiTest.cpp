@@ -136,16 +136,36 @@ TEST_F(HubApiTest, ProgramsMayMirrorTheSameRepositoryAtOnce) {
     EXPECT_EQ(server.content.requests().size(), 2u);
 }
 
-TEST_F(HubApiTest, ASmallFileNeverWaitsForALargeOne) {
-    server.add("owner/name", {{"large", "abcdef"}, {"small", "x"}});
+TEST_F(HubApiTest, AFolderIsIncompleteUntilItsLastFileIsThere) {
+    server.add("owner/name", {{"model/a", "a"}, {"model/b", "abcdef"}, {"tokenizer.json", "{}"}});
     const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, "abcdef");
     server.content.on("/" + hash, {.body = "abcdef", .stallAfter = 3});
-    platform::Task<Path> large([&] { return client().snapshot(repo, "main", {"large"}); });
-    ASSERT_TRUE(server.content.waitForRequests(1));
-    client().snapshot(repo, "main", {"small"});
-    EXPECT_EQ(files::read(inMirror("small")), "x");
+    platform::Task<Path> large([&] { return client().snapshot(repo, "main", {"model/*"}); });
+    ASSERT_TRUE(server.content.waitForRequests(2));
+    client().snapshot(repo, "main", {"tokenizer.json"}); // doesn't wait for somebody's model
     large.cancel();
     large.wait();
+    EXPECT_THAT(mirror::awaitedFiles(inMirror(""), "model"), ElementsAre("model/a", "model/b"));
+    EXPECT_EQ(offlineFailure({"model/*"}), "Offline mode error: Metadata not available for a");
+
+    server.content.on("/" + hash, {.body = "abcdef"});
+    client().snapshot(repo, "main", {"model/a"});
+    EXPECT_THAT(mirror::awaitedFiles(inMirror(""), "model"), ElementsAre("model/b"));
+    client().snapshot(repo);
+    EXPECT_EQ(offlineFailure(), "");
+    EXPECT_FALSE(files::exists(inMirror("model/.incomplete")));
+}
+
+TEST_F(HubApiTest, FilesAreReadWhereTheirRecordsAreNotTrusted) {
+    server.add("owner/name", {{"a", "content"}, {"b", "other"}});
+    client().snapshot(repo);
+    files::write(inMirror("a"), "CONTENT"); // within the second that a record allows
+    client().snapshot(repo);
+    EXPECT_EQ(files::read(inMirror("a")), "CONTENT");
+    HubApi({.downloadBase = folder.path(), .endpoint = server.endpoint(), .provesFiles = true})
+        .snapshot(repo);
+    EXPECT_EQ(files::read(inMirror("a")), "content");
+    EXPECT_EQ(server.content.requests().size(), 3u);
 }
 
 TEST_F(HubApiTest, ASnapshotIsOfOneReleaseAndWhatTheHubPromised) {

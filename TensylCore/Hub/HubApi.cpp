@@ -264,13 +264,17 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
     // A folder is fetched by one at a time, and is whole at the end; other files don't wait for it.
     for (const std::string& top : orderedSet(tops)) {
         bool hasWaited = false;
+        platform::Progress others(100);
         const platform::TransferLock lock(
             mirror::metadataFolder(repository) / (top + ".lock"), [&](std::optional<double> fraction) {
-                if (!std::exchange(hasWaited, true))
+                if (!std::exchange(hasWaited, true)) {
                     platform::log(platform::LogLevel::notice, "com.tensyl.tensylcore", "HubApi",
                                   "Waiting for another download of " + repo.id);
+                    overall = platform::Progress(100);
+                    overall.addChild(others, 100);
+                }
                 if (!fraction) return;
-                overall.setCompletedUnits(std::int64_t(*fraction * double(overall.totalUnits())));
+                others.setCompletedUnits(std::int64_t(*fraction * 100));
                 tell();
             });
         if (hasWaited) return false;

@@ -227,8 +227,8 @@ std::string stamp(const Path& folder, const std::set<std::string>& names) {
 }
 
 std::optional<UselessFiles> uselessFiles(const Path& folder) {
-    const auto note = readNote(besides(folder, ".useless"));
-    const auto fields = platform::text::split(note.value_or(""), "\n");
+    const std::string note = readNote(besides(folder, ".useless")).value_or("");
+    const auto fields = platform::text::split(note, "\n");
     if (fields.size() < 3) return std::nullopt;
     return UselessFiles{std::string(fields[0]), std::string(fields[1]), std::string(fields[2])};
 }

@@ -1,7 +1,7 @@
 #include "VantorAudio/ModelHub/ModelHub.h"
 
 #include "Platform/Net/Http.h"
-#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Tasks/Task.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
@@ -112,6 +112,53 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
     EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
     EXPECT_TRUE(logged("Load still failing but all 17 required speaker-diarization files match"));
+}
+
+TEST_F(ModelHubTest, ProgramsWithOneDamagedModelRepairItOnce) {
+    server.add(repository, diarizerFiles());
+    install();
+    request.progressHandler = {};
+    const Path damaged = folder / "PldaRho.mlmodelc/model.mil";
+    files::write(damaged, "damaged");
+    platform::TaskGroup<std::string> programs;
+    for (int i = 0; i < 4; ++i)
+        programs.add([&] {
+            return ModelHub::loadWithRecovery(request, {}, [&](const Path&) {
+                const std::string text = files::read(damaged);
+                platform::sleepSeconds(0.05); // what comes meanwhile must not be purged
+                if (text == "damaged") throw std::runtime_error(text);
+                EXPECT_EQ(files::read(damaged), text);
+                return text;
+            });
+        });
+    for (const std::string& text : programs.results()) EXPECT_NE(text, "damaged");
+    EXPECT_EQ(transfers(), 4u) << "the files of that model";
+}
+
+TEST_F(ModelHubTest, FilesThatNobodyCanUseAreFetchedOnceARelease) {
+    auto published = diarizerFiles();
+    server.add(repository, published);
+    int loads = 0;
+    const auto load = [&](const Path& from) {
+        ++loads;
+        if (files::read(from / "plda-parameters.json").size() % 2 != 0)
+            throw std::runtime_error("not for us");
+    };
+    published["plda-parameters.json"] = "odd";
+    server.add(repository, published, std::string(40, 'b'));
+    for (int i = 0; i < 3; ++i)
+        EXPECT_THROW(ModelHub::loadWithRecovery(request, {}, load), std::runtime_error);
+    EXPECT_EQ(loads, 3);
+    EXPECT_EQ(transfers(), 17u);
+    EXPECT_TRUE(logged("there is no use in fetching them"));
+
+    published["plda-parameters.json"] = "even";
+    server.add(repository, published, std::string(40, 'c'));
+    ModelHub::loadWithRecovery(request, {}, load);
+    EXPECT_EQ(transfers(), 18u);
+    request.forceDownload = true;
+    ModelHub::loadWithRecovery(request, {}, load);
+    EXPECT_EQ(transfers(), 35u);
 }
 
 TEST_F(ModelHubTest, OfflineModeUsesWhatIsThere) {

@@ -115,6 +115,50 @@ TEST_F(RepositoryDownloadTest, AModelWhoseConnectionWasLostIsIncomplete) {
     EXPECT_THAT(ModelCache::incompleteFiles(folder, {"streaming_encoder.mlmodelc"}), IsEmpty());
 }
 
+TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
+    const auto release = [&](const std::string& content, char commit) {
+        auto published = eouFiles;
+        for (auto& [name, bytes] : published) bytes += name == "160ms/config.json" ? "" : content;
+        server.add(eouRepository, published, std::string(40, commit));
+    };
+    const auto breakOff = [&](char commit) {
+        files::remove(folder);
+        server.hub.on("/" + std::string(eouRepository) + "/resolve/" + std::string(40, commit) +
+                          "/160ms/streaming_encoder.mlmodelc/weights/weight.bin",
+                      {.status = 404});
+        EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
+    };
+    const auto contents = [&] {
+        return files::read(folder / "decoder.mlmodelc/coremldata.bin") + " " +
+               files::read(folder / "streaming_encoder.mlmodelc/weights/weight.bin");
+    };
+    release("-first", 'a');
+    breakOff('a');
+    release("-second", 'b');
+    release("-first", 'a'); // whole again, and no more than a commit
+    release("-second", 'b');
+    ModelHub::ensureFiles(request);
+    EXPECT_EQ(contents(), "333-first 22-first");
+
+    breakOff('b');
+    release("-third", 'c');
+    server.hub.meddle([](const auto& asked, auto& answer) {
+        if (asked.path.find(std::string(40, 'b')) != asked.path.npos) answer = {.status = 404, .body = "{}"};
+    });
+    const std::size_t before = transfers();
+    ModelHub::ensureFiles(request);
+    EXPECT_EQ(contents(), "333-third 22-third") << "the hub has lost the second";
+    EXPECT_EQ(transfers() - before, 6u) << "the settings are the same";
+}
+
+TEST_F(RepositoryDownloadTest, FilesAtTheRootAreFoundBesideThoseOfTheSameNameInModels) {
+    server.add(eouRepository, {{"160ms/decoder.mlmodelc/metadata.json", "of the decoder"},
+                               {"160ms/decoder.mlmodelc/coremldata.bin", "x"},
+                               {"metadata.json", "of all"}});
+    EXPECT_THROW(ModelHub::download(request, {"metadata.json"}), DownloadError) << "the others are missing";
+    EXPECT_EQ(files::read(folder / "metadata.json"), "of all");
+}
+
 TEST_F(RepositoryDownloadTest, ANameThatLeadsOutStopsItBeforeAnythingChanges) {
     files::createFolder(folder);
     files::write(folder / ".vantoraudio-revision", "older");

@@ -17,11 +17,25 @@ using platform::Path;
 
 namespace {
 
+constexpr std::string_view incompleteSuffix = ".incomplete";
+
 std::string normalizeEtag(std::string_view etag) {
     if (etag.starts_with("W/")) etag.remove_prefix(2);
     while (etag.starts_with('"')) etag.remove_prefix(1);
     while (etag.ends_with('"')) etag.remove_suffix(1);
     return std::string(etag);
+}
+
+/// Of versions that nobody will ask for any more.
+void removeParts(const Path& file) {
+    const std::string start = file.filename().string() + ".";
+    for (const Path& entry : files::list(file.parent_path())) {
+        const std::string name = entry.filename().string();
+        if (!name.starts_with(start) || !name.ends_with(incompleteSuffix)) continue;
+        const std::string tag =
+            name.substr(start.size(), name.size() - start.size() - incompleteSuffix.size());
+        if (tag.find('.') == tag.npos) files::remove(entry); // else it may be a part of "<file>.more"
+    }
 }
 
 } // namespace
@@ -91,17 +105,18 @@ Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHand
     };
     if (!info || !isProven()) {
         if (beforeTransfer) beforeTransfer();
+        const Path part = mirror::metadataFolder(repository) / relativeFilename;
         const std::string tag = platform::text::replacing(*remote.etag, "/", "%2F");
         Downloader{
             .source = source(),
             .destination = place,
-            .incompleteDestination =
-                mirror::metadataFolder(repository) / (relativeFilename + "." + tag + ".incomplete"),
+            .incompleteDestination = part.string() + "." + tag + std::string(incompleteSuffix),
             .authToken = hub.hfToken(),
             .expectedSize = remote.size,
             .sha256 = isHash ? remote.etag : std::nullopt,
         }
             .download(progressHandler);
+        removeParts(part);
     }
     mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
     return place;

@@ -106,7 +106,13 @@ TEST_F(HubApiTest, ABrokenTransferGoesOnAtTheNextSnapshot) {
     const Path partial = mirror::metadataFolder(inMirror("")) / ("model.bin." + hash + ".incomplete");
     files::createFolder(partial.parent_path());
     files::write(partial, bytes.substr(0, 600));
+    const Path outdated = partial.parent_path() / "model.bin.0123.incomplete",
+               another = partial.parent_path() / "model.bin.txt.0123.incomplete";
+    files::write(outdated, "x");
+    files::write(another, "x");
     client().snapshot(repo);
+    EXPECT_FALSE(files::exists(outdated));
+    EXPECT_TRUE(files::exists(another));
     EXPECT_EQ(server.content.requests().at(0).header("range"), "bytes=600-");
     EXPECT_EQ(files::read(inMirror("model.bin")), bytes);
     EXPECT_FALSE(files::exists(partial));

@@ -1,22 +1,124 @@
+#include "Lavena/Controls/Label.h"
 #include "Lavena/Controls/Style.h"
-#include "Lavena/Model/AppModel.h"
+#include "Lavena/Model/DesktopEntry.h"
+#include "Lavena/Model/LoginItem.h"
+#include "Lavena/Shell/AppDelegate.h"
 #include "Lavena/Shell/QtMainLoop.h"
-#include "Lavena/Window/MainWindow.h"
+#include "Lavena/Shell/SetupSnapshots.h"
+#include "Lavena/Texts/L.h"
+#include "Platform/Desktop/SingleInstance.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/Tasks/Interruption.h"
 #include "Platform/Tasks/Task.h"
 
 #include <QApplication>
+#include <QIcon>
+#include <QLibraryInfo>
+#include <QMessageBox>
+#include <QTranslator>
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+namespace {
+
+using namespace lavena;
+namespace environment = platform::environment;
+
+/// Null where there is no place for the lock; Lavena works without it.
+std::unique_ptr<platform::SingleInstance> takePlace() {
+    // Qt takes the token from the environment when it starts.
+    auto token = environment::get("XDG_ACTIVATION_TOKEN");
+    if (!token) token = environment::get("DESKTOP_STARTUP_ID");
+    try {
+        return std::make_unique<platform::SingleInstance>("lavena", token.value_or(""));
+    } catch (const platform::FileError&) {
+        return nullptr;
+    }
+}
+
+void tellOf(const platform::SingleInstance::Other& other) {
+    fmt::print(stderr, "Lavena is already running (pid {}, {}); showing it instead.\n", other.processId,
+               other.program.empty() ? "?" : other.program.string());
+}
+
+/// What Qt itself says in dialogs and menus.
+void translate(QTranslator& translator) {
+    if (L::isPolish() && translator.load("qtbase_pl", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(&translator);
+}
+
+/// Null when the database can't be used, which the user has then read.
+std::unique_ptr<AppDelegate> start(const AppServices& services) {
+    try {
+        return std::make_unique<AppDelegate>(services);
+    } catch (const platform::Error& failure) {
+        QMessageBox alert(QMessageBox::Critical, "Lavena", plain(L::databaseFailedTitle()));
+        alert.setInformativeText(
+            plainForToolTip(services.databasePath.string() + "\n\n" + L::describe(failure)));
+        alert.exec();
+        return nullptr;
+    }
+}
+
+} // namespace
 
 int main(int count, char** arguments) {
-    QApplication application(count, arguments);
-    lavena::Style::prepare(application);
-    int status;
-    {
-        lavena::QtMainLoop loop;
-        lavena::AppModel model{lavena::AppServices(loop)};
-        lavena::MainWindow window(model);
-        window.bringForward();
-        status = application.exec();
+    platform::ignoreBrokenPipes();
+    const platform::Cancellation toldToEnd = platform::interruption::flag();
+    const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR");
+    const auto place = snapshots ? nullptr : takePlace();
+    if (place && place->other()) {
+        tellOf(*place->other());
+        return EXIT_SUCCESS;
     }
-    platform::waitForAllTasks();
+
+    QApplication application(count, arguments);
+    QTranslator translator;
+    translate(translator);
+    QGuiApplication::setDesktopFileName(plain(desktopEntry));
+    Style::prepare(application);
+
+    int status = EXIT_FAILURE;
+    bool isRelaunching = false;
+    const platform::Cancellation everything;
+    {
+        const platform::CancellationScope scope(everything);
+        QtMainLoop loop;
+        AppServices services(loop);
+        services.isOnlyCopy = place != nullptr;
+        std::unique_ptr<AppDelegate> delegate;
+        const platform::CancellationHandler onSignal(
+            [&] {
+                loop.post(
+                    [&] { delegate ? delegate->quit(Quitting::By::system) : QCoreApplication::exit(); });
+            },
+            toldToEnd);
+        delegate = start(services);
+        if (delegate) {
+            if (place)
+                place->setShowHandler([&](const auto& request) {
+                    loop.post([&delegate, request] {
+                        if (delegate->isQuitting()) return; // that copy waits, then takes the place
+                        delegate->openPanel(request->activationToken);
+                        request->shown();
+                    });
+                });
+            if (snapshots) takeSetupSnapshots(*delegate, loop, *snapshots);
+            delegate->launch(application.arguments().contains(plain(LoginItem::argument)));
+            status = application.exec();
+            isRelaunching = delegate->isRelaunching();
+            if (place) place->stopAnswering();
+        }
+    }
+    // A task that hears of no end must not keep an invisible program alive. What is written is whole at any
+    // time.
+    constexpr double limitSeconds = 10;
+    everything.cancel();
+    if (!platform::waitForAllTasks(limitSeconds)) std::_Exit(status);
+    if (isRelaunching) platform::relaunch::now();
     return status;
 }

@@ -65,6 +65,7 @@ public:
     // Settings
     void update(const std::function<void(LavenaSettings&)>& change);
     void finishOnboarding(bool autoRecord, std::string language, bool checkUpdates);
+    void hideOnboarding(); ///< until the next start
     bool assistantReady() const;
 
     // Meetings

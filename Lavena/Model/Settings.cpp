@@ -37,9 +37,13 @@ void AppModel::finishOnboarding(bool autoRecord, std::string language, bool chec
         settings.checkUpdatesAutomatically = checkUpdates;
         settings.onboardingDone = true;
     });
+    hideOnboarding();
+    if (checkUpdates) checkForUpdates(false);
+}
+
+void AppModel::hideOnboarding() {
     jobs_->state.showOnboarding = false;
     jobs_->changed(Change::onboarding);
-    if (checkUpdates) checkForUpdates(false);
 }
 
 } // namespace lavena

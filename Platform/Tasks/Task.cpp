@@ -41,10 +41,11 @@ void detail::startThread(std::function<void()> body) {
     }
 }
 
-void waitForAllTasks() {
+bool waitForAllTasks(double limitSeconds) {
     auto& threads = runningThreads();
     std::unique_lock lock(threads.mutex);
-    threads.changed.wait(lock, [&] { return threads.count == 0; });
+    return threads.changed.wait_for(lock, std::chrono::duration<double>(limitSeconds),
+                                    [&] { return threads.count == 0; });
 }
 
 } // namespace platform

@@ -24,8 +24,9 @@ template<class T>
 using Stored = std::conditional_t<std::is_void_v<T>, Unit, T>;
 } // namespace detail
 
-/// Blocks until no task runs any more. A program calls it before it leaves main.
-void waitForAllTasks();
+/// Blocks until no task runs any more. A program calls it before it leaves main. False when the time is over
+/// first.
+bool waitForAllTasks(double limitSeconds = 1e9);
 
 /// A function that runs on a thread of its own. Copies are handles on the same task; dropping them neither
 /// ends it nor waits for it, so whatever it uses must be owned by it. It inherits the cancellation of the

@@ -1,56 +1,16 @@
 #pragma once
 
-#include "LavenaCore/Settings/ModelLocator.h"
-#include "Platform/Process/ChildProcess.h"
-#include "Platform/System/Environment.h"
-#include "Platform/System/Files.h"
-#include "Tests/Support/Resources.h"
-
-#include <map>
-#include <string>
-#include <vector>
+#include "Tests/Support/InstalledProgram.h"
 
 namespace test {
 
 const std::string speech = resources() / "speech-mini" / "speech";
 const std::string meetings = resources() / "voices-mini" / "meetings";
 
-/// lavena-cli for a user of its own, who has the small models, and "mini" in the settings.
-class Program {
+/// lavena-cli.
+class Program : public InstalledProgram {
 public:
-    Program() {
-        namespace files = platform::files;
-        files::createFolder(home / "tmp");
-        const platform::Path data = home / "data" / "Lavena";
-        install("speech-mini",
-                data / "models" / "models" / lavena::ModelLocator::repo / "openai_whisper-mini");
-        install("voices-mini/speaker-diarization", data / "models" / "diarization" / "speaker-diarization");
-        files::write(data / "settings.json", R"({"speechModel": "mini"})");
-    }
-
-    platform::ChildResult run(const std::vector<std::string>& arguments) const {
-        return platform::run(options(arguments), "");
-    }
-    platform::ChildOptions options(const std::vector<std::string>& arguments) const {
-        auto variables = platform::environment::all();
-        variables.erase("LAVENA_DB");
-        variables["HOME"] = home.path();
-        variables["XDG_DATA_HOME"] = home / "data";
-        variables["TMPDIR"] = home / "tmp";
-        for (const auto& [name, value] : environment) variables[name] = value;
-        return {.program = LAVENA_CLI, .arguments = arguments, .environment = variables};
-    }
-    /// What the program has put among the temporary files, and not removed.
-    std::vector<platform::Path> leftovers() const { return platform::files::list(home / "tmp"); }
-
-    const platform::TemporaryFolder home;
-    std::map<std::string, std::string> environment;
-
-private:
-    static void install(const std::string& models, const platform::Path& place) {
-        platform::files::createFolder(place.parent_path());
-        std::filesystem::create_directory_symlink(resources() / models, place);
-    }
+    Program() : InstalledProgram(LAVENA_CLI) {}
 };
 
 } // namespace test

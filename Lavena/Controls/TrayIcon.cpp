@@ -1,0 +1,254 @@
+#include "Lavena/Controls/TrayIcon.h"
+
+#include "Lavena/Controls/Style.h"
+#include "LavenaCore/Settings/LavenaSettings.h"
+#include "Platform/System/Environment.h"
+
+#include <QImage>
+#include <QPainter>
+#include <QPainterPath>
+
+#include <cmath>
+
+namespace lavena::MenuBarIcon {
+
+namespace {
+
+constexpr double side = 18;
+
+struct Colours {
+    QColor pen, tint, red;
+};
+
+/// Draws on a canvas of 18 by 18 whose y grows upwards. What it erases is only its own.
+class Drawing {
+public:
+    Drawing(QImage& canvas, const Colours& colours) : painter_(&canvas), colours_(colours) {
+        painter_.setRenderHint(QPainter::Antialiasing);
+        painter_.scale(canvas.width() / side, -canvas.height() / side);
+        painter_.translate(0, -side);
+    }
+
+    void glyphIcon(std::string_view style, Badge badge, Indicator indicator) {
+        const bool isRecording = badge == Badge::recording;
+        const bool isTinted = isRecording && indicator == Indicator::tint;
+        pen_ = isTinted ? colours_.tint : colours_.pen;
+        glyph(style);
+        if (badge == Badge::none || isTinted) return;
+        erase({9, 9, 10, 10});
+        if (!isRecording)
+            strokeOval({11, 11, 6, 6}, 1.2);
+        else if (indicator == Indicator::triangle)
+            fill(polygon({{11.84, 11.12}, {16.88, 14}, {11.84, 16.88}}));
+        else {
+            pen_ = colours_.red;
+            fillOval({10.4, 10.4, 7.2, 7.2});
+        }
+    }
+
+    void shapeIcon(std::string_view style, Badge badge, Indicator indicator) {
+        pen_ = badge == Badge::recording && indicator == Indicator::tint ? colours_.tint : colours_.pen;
+        shape(style, badge);
+    }
+
+private:
+    void glyph(std::string_view style) {
+        if (style == "bubble") {
+            strokeBar({1.5, 4.5, 15, 11}, 3.5, 1.4);
+            fill(polygon({{4.5, 5.2}, {3.6, 1.2}, {8.4, 5.2}}));
+            for (const QRectF& bar : {QRectF(5, 8.5, 1.4, 3), QRectF(7.4, 7, 1.4, 6),
+                                      QRectF(9.8, 7.8, 1.4, 4.4), QRectF(12.2, 8.8, 1.4, 2.4)})
+                fillBar(bar, 0.7);
+        } else {
+            for (const QRectF& bar : {QRectF(1.8, 6.5, 2, 5), QRectF(4.8, 4, 2, 10), QRectF(7.8, 1.5, 2, 15),
+                                      QRectF(10.8, 5, 2, 8), QRectF(13.8, 7, 2, 4)})
+                fillBar(bar, 1);
+        }
+    }
+
+    void shape(std::string_view style, Badge badge) {
+        const int angle = badge == Badge::none ? 0 : badge == Badge::busy ? 45 : 90;
+        if (style == "note" || style == "noteGrey")
+            note(badge);
+        else if (style == "line")
+            line(angle);
+        else if (style == "dots")
+            dots(angle);
+        else if (style == "ring")
+            ring(badge);
+        else if (style == "moon")
+            moon(badge);
+        else if (style == "diamond")
+            diamond(badge);
+        else { // a minus that becomes a plus
+            line(badge == Badge::busy ? 45 : 0);
+            if (badge == Badge::recording) line(90);
+        }
+    }
+
+    /// A card, with an antenna while something is on the air.
+    void note(Badge antenna) {
+        strokeBar({2.5, 1.5, 12, 11}, 2.2, 1.4);
+        for (const QRectF& text : {QRectF(5, 8.95, 7, 1.3), QRectF(5, 6.25, 5, 1.3), QRectF(5, 3.55, 6, 1.3)})
+            fillBar(text, 0.65);
+        if (antenna == Badge::busy) fillBar({6.8, 13.5, 1.3, 2.6}, 0.65);
+        if (antenna == Badge::recording)
+            for (const QRectF& rod :
+                 {QRectF(4.6, 14.2, 1.3, 2.4), QRectF(6.8, 13.3, 1.3, 4.2), QRectF(9, 14.2, 1.3, 2.4)})
+                fillBar(rod, 0.65);
+    }
+
+    void line(int angle) {
+        rotated(angle, [this] { fillBar({3, 7.7, 12, 2.6}, 1.3); });
+    }
+
+    void dots(int angle) {
+        rotated(angle, [this] {
+            for (const double x : {2.2, 7.2, 12.2}) fillOval({x, 7.2, 3.6, 3.6});
+        });
+    }
+
+    void ring(Badge badge) {
+        strokeOval({2.8, 2.8, 12.4, 12.4}, 1.6);
+        if (badge == Badge::busy) strokeOval({6.4, 6.4, 5.2, 5.2}, 1);
+        if (badge == Badge::recording) fillOval({5.8, 5.8, 6.4, 6.4});
+    }
+
+    void moon(Badge badge) {
+        const QRectF full(2.4, 2.4, 13.2, 13.2);
+        if (badge != Badge::busy) fillOval(full);
+        if (badge == Badge::none) erase({6.2, 4.8, 12, 12});
+        if (badge != Badge::busy) return;
+        QPainterPath right;
+        right.moveTo(full.center());
+        right.arcTo(full, 90, -180);
+        fill(right);
+        strokeOval(full, 1.4);
+    }
+
+    void diamond(Badge badge) {
+        const QPainterPath path = polygon({{9, 2}, {16, 9}, {9, 16}, {2, 9}});
+        if (badge == Badge::recording) return fill(path);
+        stroke(path, 1.6);
+        if (badge == Badge::busy) fillOval({7.2, 7.2, 3.6, 3.6});
+    }
+
+    template<class Draw>
+    void rotated(int degrees, Draw draw) {
+        painter_.save();
+        painter_.translate(side / 2, side / 2);
+        painter_.rotate(degrees);
+        painter_.translate(-side / 2, -side / 2);
+        draw();
+        painter_.restore();
+    }
+
+    static QPainterPath polygon(const QPolygonF& points) {
+        QPainterPath path;
+        path.addPolygon(points);
+        path.closeSubpath();
+        return path;
+    }
+    static QPainterPath oval(const QRectF& box) {
+        QPainterPath path;
+        path.addEllipse(box);
+        return path;
+    }
+    static QPainterPath bar(const QRectF& box, double radius) {
+        QPainterPath path;
+        path.addRoundedRect(box, radius, radius);
+        return path;
+    }
+
+    void fill(const QPainterPath& path) { painter_.fillPath(path, pen_); }
+    void stroke(const QPainterPath& path, double width) {
+        painter_.strokePath(path, QPen(pen_, width, Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin));
+    }
+    void fillOval(const QRectF& box) { fill(oval(box)); }
+    void fillBar(const QRectF& box, double radius) { fill(bar(box, radius)); }
+    void strokeOval(const QRectF& box, double width) { stroke(oval(box), width); }
+    void strokeBar(const QRectF& box, double radius, double width) { stroke(bar(box, radius), width); }
+    void erase(const QRectF& disk) {
+        painter_.setCompositionMode(QPainter::CompositionMode_Clear);
+        fillOval(disk);
+        painter_.setCompositionMode(QPainter::CompositionMode_SourceOver);
+    }
+
+    QPainter painter_;
+    const Colours& colours_;
+    QColor pen_;
+};
+
+QImage render(int pixels, std::string_view style, Badge badge, Indicator indicator, const Colours& colours) {
+    QImage canvas(pixels, pixels, QImage::Format_ARGB32_Premultiplied);
+    canvas.fill(Qt::transparent);
+    Drawing drawing(canvas, colours);
+    if (LavenaSettings::shapeIcons().contains(style))
+        drawing.shapeIcon(style, badge, indicator);
+    else
+        drawing.glyphIcon(style, badge, indicator);
+    return canvas;
+}
+
+double opacity(std::string_view style, Badge badge) {
+    return style == "noteGrey" && badge == Badge::none ? 0.5 : 1;
+}
+
+QColor tint(bool onDark) {
+    return onDark ? QColor::fromRgbF(1, 0.56f, 0.5f) : QColor::fromRgbF(0.8f, 0.27f, 0.22f);
+}
+
+/// Most desktops have a dark panel whatever the windows are; KDE's looks like them.
+bool isPanelDark() {
+    return Style::isDark() ||
+           platform::environment::get("XDG_CURRENT_DESKTOP").value_or("").find("KDE") == std::string::npos;
+}
+
+/// A soft rim in the opposite colour, for where the panel is not what it seemed to be.
+QPixmap rimmed(const QImage& icon, QColor colour, double opacity) {
+    colour.setAlphaF(0.45f);
+    QImage shade = icon;
+    {
+        QPainter painter(&shade);
+        painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+        painter.fillRect(shade.rect(), colour);
+    }
+    QPixmap result(icon.size());
+    result.fill(Qt::transparent);
+    QPainter painter(&result);
+    const double distance = 0.75 * icon.width() / side;
+    for (int direction = 0; direction < 8; ++direction)
+        painter.drawImage(QPointF(std::cos(direction * M_PI_4), std::sin(direction * M_PI_4)) * distance,
+                          shade);
+    painter.drawImage(0, 0, icon);
+    if (opacity < 1) {
+        painter.setCompositionMode(QPainter::CompositionMode_DestinationIn);
+        painter.fillRect(result.rect(), QColor::fromRgbF(0, 0, 0, float(opacity)));
+    }
+    return result;
+}
+
+} // namespace
+
+QIcon image(std::string_view style, Badge badge, Indicator indicator) {
+    const bool dark = isPanelDark();
+    const Colours colours{dark ? Qt::white : Qt::black, tint(dark), QColor(0xe5, 0x48, 0x3d)};
+    QIcon icon;
+    for (const int pixels : {16, 22, 24, 32, 44, 48, 64}) {
+        const QImage drawn = render(pixels, style, badge, indicator, colours);
+        icon.addPixmap(rimmed(drawn, dark ? Qt::black : Qt::white, opacity(style, badge)));
+    }
+    return icon;
+}
+
+void draw(QPainter& painter, const QRectF& box, std::string_view style, Badge badge, Indicator indicator) {
+    const Colours colours{Style::colour(Style::Colour::text), tint(Style::isDark()),
+                          Style::colour(Style::Colour::recording)};
+    const double pixels = std::min(box.width(), box.height()) * painter.device()->devicePixelRatioF();
+    painter.save();
+    painter.setOpacity(painter.opacity() * opacity(style, badge));
+    painter.drawImage(box, render(int(std::ceil(pixels)), style, badge, indicator, colours));
+    painter.restore();
+}
+
+} // namespace lavena::MenuBarIcon

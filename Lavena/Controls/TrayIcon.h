@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Lavena/Model/MenuBarIcon.h"
+
+#include <QIcon>
+
+#include <string_view>
+
+class QPainter;
+class QRectF;
+
+/// The drawings of the icon in the system tray.
+namespace lavena::MenuBarIcon {
+
+/// For the tray. Nobody can ask for the colour of its panel, so it shows on dark and on light ones.
+QIcon image(std::string_view style, Badge badge, Indicator indicator);
+
+/// As large as the box, in the colours of the window.
+void draw(QPainter& painter, const QRectF& box, std::string_view style, Badge badge, Indicator indicator);
+
+} // namespace lavena::MenuBarIcon

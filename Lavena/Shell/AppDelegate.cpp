@@ -1,0 +1,143 @@
+#include "Lavena/Shell/AppDelegate.h"
+
+#include "Lavena/Controls/Alert.h"
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Model/Background.h"
+#include "Lavena/Shell/MenuBarLabel.h"
+#include "Lavena/Shell/MenuContent.h"
+#include "Lavena/Texts/L.h"
+#include "Lavena/Window/MainWindow.h"
+#include "Platform/Desktop/Notifications.h"
+#include "Platform/System/Files.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusReply>
+#include <QEvent>
+#include <QFileDialog>
+#include <QSessionManager>
+
+namespace lavena {
+
+namespace {
+
+QString nameOf(const platform::Path& path) { return QFile::decodeName(path.c_str()); }
+
+void ask(QFileDialog* dialog, const AppServices::PathReceiver& receive) {
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    QObject::connect(dialog, &QFileDialog::fileSelected,
+                     [receive](const QString& file) { receive(QFile::encodeName(file).toStdString()); });
+    dialog->open();
+}
+
+/// Qt looks only once for a panel that takes icons, and after the login that may still be on its way.
+bool isPanelThere() {
+    constexpr const char* watcher = "org.kde.StatusNotifierWatcher";
+    constexpr int limitMilliseconds = 1000;
+    auto question = QDBusMessage::createMethodCall(watcher, "/StatusNotifierWatcher",
+                                                   "org.freedesktop.DBus.Properties", "Get");
+    question << watcher << "IsStatusNotifierHostRegistered";
+    const QDBusReply<QVariant> answer =
+        QDBusConnection::sessionBus().call(question, QDBus::Block, limitMilliseconds);
+    return answer.isValid() && answer.value().toBool();
+}
+
+} // namespace
+
+AppDelegate::AppDelegate(AppServices services)
+    : mailbox_(std::make_shared<Mailbox>(services.loop)),
+      model_(withWindows(services)),
+      quitting_(
+          model_, services.loop, [this] { return confirmQuitting(); }, [] { QCoreApplication::exit(); }),
+      menu_(std::make_unique<MenuContent>(model_, quitting_, [this] { openPanel(); })) {
+    services.notifications->setClickHandler(
+        [this, mailbox = mailbox_](const auto&, const std::string& token) {
+            mailbox->post([this, token] { openPanel(token); });
+        });
+    QApplication::setQuitOnLastWindowClosed(false);
+    QCoreApplication::setQuitLockEnabled(false);
+    qApp->installEventFilter(this);
+    connect(qApp, &QGuiApplication::commitDataRequest, this, &AppDelegate::endSession, Qt::DirectConnection);
+}
+
+AppDelegate::~AppDelegate() { mailbox_->close(); }
+
+AppServices AppDelegate::withWindows(AppServices services) {
+    services.askForFile = [this](const std::string& proposedName, const AppServices::PathReceiver& receive) {
+        auto* dialog = new QFileDialog(window_.get());
+        dialog->setAcceptMode(QFileDialog::AcceptSave);
+        dialog->setNameFilter("Markdown (*.md)");
+        dialog->setDefaultSuffix("md");
+        dialog->selectFile(plain(proposedName));
+        ask(dialog, receive);
+    };
+    services.askForFolder = [this](platform::Path start, const AppServices::PathReceiver& receive) {
+        while (!platform::files::exists(start) && start.has_relative_path()) start = start.parent_path();
+        auto* dialog = new QFileDialog(window_.get());
+        dialog->setFileMode(QFileDialog::Directory);
+        dialog->setOption(QFileDialog::ShowDirsOnly);
+        dialog->setLabelText(QFileDialog::Accept, plainForButton(L::choose()));
+        dialog->setDirectory(nameOf(start));
+        ask(dialog, receive);
+    };
+    services.copyText = [](const std::string& text) { QApplication::clipboard()->setText(plain(text)); };
+    services.relaunch = [this] { isRelaunching_ = quitting_.request(Quitting::By::user); };
+    return services;
+}
+
+void AppDelegate::launch(bool isAtLogin) {
+    constexpr int loginSeconds = 10;
+    showLabel(isAtLogin, isAtLogin ? loginSeconds : 0);
+}
+
+void AppDelegate::showLabel(bool isAtLogin, int patience) {
+    if (patience > 0 && !isPanelThere())
+        return mailbox_->after(1, [this, isAtLogin, patience] { showLabel(isAtLogin, patience - 1); });
+    label_ = std::make_unique<MenuBarLabel>(model_, *menu_, [this] { openPanel(); });
+    if (!isAtLogin || model_.needsSetup() || !QSystemTrayIcon::isSystemTrayAvailable()) openPanel();
+}
+
+void AppDelegate::openPanel(const std::string& activationToken) {
+    if (!window_) {
+        window_ = std::make_unique<MainWindow>(model_);
+        window_->installEventFilter(this);
+    }
+    window_->bringForward(plain(activationToken));
+}
+
+bool AppDelegate::confirmQuitting() {
+    return bool(Alert{.title = L::quitWhileRecordingTitle(),
+                      .message = L::quitWhileRecordingBody(),
+                      .accept = L::quitConfirm()}
+                    .ask(window_ && window_->isVisible() ? window_.get() : nullptr));
+}
+
+bool AppDelegate::eventFilter(QObject* object, QEvent* event) {
+    if (object == qApp) {
+        if (event->type() == QEvent::ApplicationPaletteChange && label_) label_->draw();
+        if (event->type() != QEvent::Quit) return false;
+    } else if (object != window_.get() || event->type() != QEvent::Close ||
+               QSystemTrayIcon::isSystemTrayAvailable()) {
+        return false; // closed, it stays in the tray
+    }
+    event->ignore();
+    mailbox_->post([this] { quit(Quitting::By::user); }); // whoever sent it waits for no answer of the user's
+    return true;
+}
+
+/// The session goes on with its end when this returns.
+void AppDelegate::endSession(QSessionManager& session) {
+    const auto isRecording = [this] { return !model_.state().recording.isIdle(); };
+    if (!isRecording()) return;
+    if (session.allowsInteraction()) {
+        const bool isConfirmed = confirmQuitting();
+        session.release();
+        if (!isConfirmed) return session.cancel();
+    }
+    quit(Quitting::By::system);
+    while (isRecording()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+} // namespace lavena

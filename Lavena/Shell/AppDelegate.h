@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Lavena/Model/AppModel.h"
+#include "Lavena/Shell/Quitting.h"
+
+#include <QObject>
+
+#include <memory>
+#include <string>
+
+class QSessionManager;
+
+namespace lavena {
+
+class MainWindow;
+class Mailbox;
+class MenuBarLabel;
+class MenuContent;
+
+/// The application between its start and its end: one model, one icon in the tray, one window, and whoever
+/// wants to see that or asks it to end. Lives on the application's main loop.
+class AppDelegate : public QObject {
+public:
+    /// Throws what AppModel throws.
+    explicit AppDelegate(AppServices services);
+    ~AppDelegate() override;
+
+    /// Started by hand, it shows the window at once; at login only when the setup needs attention or there is
+    /// no tray.
+    void launch(bool isAtLogin);
+    /// Brings the window to the front. The token is what the desktop gave for that; may be empty.
+    void openPanel(const std::string& activationToken = {});
+    void quit(Quitting::By by) { quitting_.request(by); }
+    bool isQuitting() const { return quitting_.isUnderWay(); }
+    /// Whether the program is to start again once it has ended.
+    bool isRelaunching() const { return isRelaunching_; }
+
+    AppModel& model() { return model_; }
+    MainWindow* window() { return window_.get(); } ///< null until it is first shown
+
+protected:
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+private:
+    AppServices withWindows(AppServices services);
+    void showLabel(bool isAtLogin, int patience);
+    bool confirmQuitting();
+    void endSession(QSessionManager& session);
+
+    const std::shared_ptr<Mailbox> mailbox_;
+    bool isRelaunching_ = false;
+    AppModel model_;
+    Quitting quitting_;
+    std::unique_ptr<MenuContent> menu_;
+    std::unique_ptr<MenuBarLabel> label_;
+    std::unique_ptr<MainWindow> window_;
+};
+
+} // namespace lavena

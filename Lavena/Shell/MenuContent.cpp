@@ -1,0 +1,87 @@
+#include "Lavena/Shell/MenuContent.h"
+
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Model/AppModel.h"
+#include "Lavena/Shell/Quitting.h"
+#include "Lavena/Texts/L.h"
+#include "Lavena/Window/StartFlow.h"
+#include "LavenaCore/Transcripts/TranscriptFormatter.h"
+
+namespace lavena {
+
+MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel)
+    : model_(model), quitting_(quitting) {
+    status_ = addAction("");
+    status_->setEnabled(false);
+    belowStatus_ = addSeparator();
+    addAction(plainForButton(L::openPanel()), openPanel);
+    addAction(plainForButton(L::openTranscriptFolder()), QKeySequence("Ctrl+Shift+O"),
+              [&model] { model.showTranscriptFolder(); });
+    addSeparator();
+    record_ = addAction("", [&model, openPanel] {
+        if (model.state().recording.isRecording())
+            model.stopMeeting(AppModel::StopReason::manual);
+        else
+            StartFlow::run(model, openPanel);
+    });
+    autoRecord_ = addAction(plainForButton(L::autoMenuToggle()));
+    autoRecord_->setCheckable(true);
+    connect(autoRecord_, &QAction::triggered, this, [&model](bool isOn) {
+        model.update([isOn](LavenaSettings& settings) { settings.autoRecord = isOn; });
+    });
+    addSeparator();
+    addAction(plainForButton(L::openSetup()), QKeySequence("Ctrl+,"), [&model, openPanel] {
+        model.setSelection(SidebarItem::setup());
+        openPanel();
+    });
+    addAction(plainForButton(L::quit()), QKeySequence("Ctrl+Q"),
+              [&quitting] { quitting.request(Quitting::By::user); });
+
+    connect(this, &QMenu::aboutToShow, this, [this] { refresh(); });
+    model.addObserver(*this);
+    refresh();
+}
+
+MenuContent::~MenuContent() { model_.removeObserver(*this); }
+
+void MenuContent::changed(Changes changes) {
+    if (changes.has(Change::recording | Change::readiness | Change::settings | Change::meetings)) refresh();
+}
+
+void MenuContent::refresh() {
+    const AppState& state = model_.state();
+    const std::string status = statusLine();
+    status_->setText(textOf(status));
+    status_->setVisible(!status.empty());
+    belowStatus_->setVisible(!status.empty());
+
+    using Case = RecordingState::Case;
+    const Case recording = state.recording.kind;
+    record_->setText(plainForButton(recording == Case::idle        ? L::startMeeting()
+                                    : recording == Case::starting  ? L::starting()
+                                    : recording == Case::recording ? L::stopMeeting()
+                                                                   : L::stopping()));
+    record_->setEnabled(recording == Case::idle || recording == Case::recording);
+    autoRecord_->setChecked(state.settings.autoRecord);
+}
+
+std::string MenuContent::statusLine() const {
+    const AppState& state = model_.state();
+    if (const auto meeting = model_.recordingMeeting(); meeting && state.recording.isRecording())
+        return "● " + L::recording() + " · " +
+               TranscriptFormatter::timestamp(platform::Date::now() - meeting->startedAt);
+    if (quitting_.isUnderWay() && !state.identifyingSpeakers.empty()) return L::identifyingSpeakers();
+    if (state.activeCallApp) return L::callInProgress(model_.callAppName(*state.activeCallApp));
+    if (state.modelStatus.kind == ModelStatus::Case::loading) return L::modelLoading();
+    if (state.modelStatus.kind == ModelStatus::Case::downloading)
+        return L::modelDownloading(state.modelStatus.fraction);
+    return model_.needsSetup() ? L::setupNeedsAttention() : "";
+}
+
+/// Panels draw the menu themselves. There "_" marks a key, and Qt makes one of the first "&".
+QString MenuContent::textOf(std::string_view text) {
+    if (!platformMenu()) return plainForButton(text);
+    return "&" + plain(text).replace("_", "__");
+}
+
+} // namespace lavena

@@ -1,0 +1,60 @@
+#include "Lavena/Shell/SetupSnapshots.h"
+
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Shell/AppDelegate.h"
+#include "Lavena/Window/MainWindow.h"
+#include "Platform/Tasks/MainLoop.h"
+
+#include <QFile>
+#include <QPixmap>
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+namespace lavena {
+
+namespace {
+
+struct Step {
+    double waitSeconds;
+    std::function<void()> act;
+};
+
+void run(platform::MainLoop& loop, const std::shared_ptr<const std::vector<Step>>& steps, std::size_t next) {
+    if (next == steps->size()) return;
+    loop.after((*steps)[next].waitSeconds, [&loop, steps, next] {
+        (*steps)[next].act();
+        run(loop, steps, next + 1);
+    });
+}
+
+} // namespace
+
+void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, const platform::Path& folder) {
+    AppModel& model = application.model();
+    const auto save = [&application, folder](const std::string& name) {
+        application.window()->grab().save(QFile::decodeName((folder / name).c_str()));
+    };
+
+    std::vector<Step> steps{
+        {2.5, [&application] { application.openPanel(); }},
+        {1,
+         [&model, save] {
+             if (model.state().showOnboarding) {
+                 save("onboarding.png");
+                 model.hideOnboarding();
+             }
+             model.setSelection(SidebarItem::setup());
+         }},
+        {0.5, [&application] { application.window()->resize(1080, 1250); }},
+    };
+    for (const SetupPane pane : allSetupPanes) {
+        steps.push_back({0, [&model, pane] { model.setSetupPane(pane); }});
+        steps.push_back({1.2, [save, pane] { save("setup-" + std::string(rawValue(pane)) + ".png"); }});
+    }
+    steps.push_back({0, [&application] { application.quit(Quitting::By::user); }});
+    run(loop, std::make_shared<const std::vector<Step>>(std::move(steps)), 0);
+}
+
+} // namespace lavena

@@ -1,0 +1,57 @@
+#include "Lavena/Controls/TrayIcon.h"
+
+#include "LavenaCore/Settings/LavenaSettings.h"
+#include "Tests/Lavena/OffscreenApplication.h"
+#include "Tests/Support/Environment.h"
+
+#include <QPainter>
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+using namespace lavena::MenuBarIcon;
+
+namespace {
+
+constexpr int side = 22; // of most panels
+
+QImage onPanel(const QIcon& icon, const QColor& panel) {
+    QImage image(side, side, QImage::Format_RGB32);
+    image.fill(panel);
+    QPainter(&image).drawPixmap(0, 0, icon.pixmap(side));
+    return image;
+}
+
+/// Pixels that stand out against the panel.
+int seen(const QImage& image, const QColor& panel) {
+    int count = 0;
+    for (int y = 0; y < side; ++y)
+        for (int x = 0; x < side; ++x)
+            if (std::abs(qGray(image.pixel(x, y)) - qGray(panel.rgb())) > 60) ++count;
+    return count;
+}
+
+TEST(TrayIconTests, EveryStateShowsOnEveryPanel) {
+    test::offscreenApplication();
+    for (const char* desktop : {"GNOME", "KDE"}) {
+        const test::ScopedEnvironment environment("XDG_CURRENT_DESKTOP", desktop);
+        for (const std::string& style : lavena::LavenaSettings::menuBarIcons())
+            for (const Indicator indicator : choices(style)) {
+                SCOPED_TRACE(desktop + (" " + style) + " " + std::string(rawValue(indicator)));
+                std::set<std::vector<uchar>> looks;
+                for (const Badge badge : {Badge::none, Badge::busy, Badge::recording}) {
+                    const QIcon icon = image(style, badge, indicator);
+                    for (const QColor panel : {Qt::black, Qt::white}) {
+                        const QImage shown = onPanel(icon, panel);
+                        EXPECT_GE(seen(shown, panel), 20);
+                        if (panel == Qt::black)
+                            looks.emplace(shown.constBits(), shown.constBits() + shown.sizeInBytes());
+                    }
+                }
+                EXPECT_EQ(looks.size(), 3u) << "a state looks like another";
+            }
+    }
+}
+
+} // namespace

@@ -1,0 +1,61 @@
+#include "LavenaCore/Storage/TranscriptStore.h"
+#include "Tests/Support/InstalledProgram.h"
+#include "Tests/Support/Server.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+using platform::ChildProcess;
+using testing::ElementsAre;
+
+namespace {
+
+/// The real program, on a screen that nobody sees and without a tray.
+class ProgramTests : public testing::Test {
+protected:
+    ProgramTests() {
+        program.environment = {{"QT_QPA_PLATFORM", "offscreen"},
+                               {"XDG_RUNTIME_DIR", program.home.path().string()},
+                               {"LANG", "en_US.UTF-8"},
+                               {"DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere"},
+                               {"PULSE_SERVER", "unix:/nowhere"}};
+        std::filesystem::permissions(program.home.path(), std::filesystem::perms::owner_all);
+    }
+    static std::string output(ChildProcess& process) {
+        std::string text(1000, 0);
+        text.resize(process.readErrors(text.data(), text.size()));
+        return text;
+    }
+
+    test::InstalledProgram program{LAVENA};
+};
+
+TEST_F(ProgramTests, ASecondStartShowsTheFirstWhichEndsWhenToldTo) {
+    ChildProcess first(program.options({}));
+    test::waitUntil("the first copy",
+                    [&] { return platform::files::exists(program.home / "lavena.socket"); });
+    const auto second = platform::run(program.options({}), "", 60);
+    EXPECT_EQ(second.exit.code, 0);
+    EXPECT_THAT(second.errors,
+                testing::EndsWith(fmt::format("Lavena is already running (pid {}, {}); showing it instead.\n",
+                                              first.id(), LAVENA)));
+    first.terminate();
+    EXPECT_EQ(first.waitFor(60), (ChildProcess::Exit{0, 0}));
+}
+
+TEST_F(ProgramTests, TakesPicturesOfTheFirstRun) {
+    const auto pictures = program.home / "pictures";
+    platform::files::createFolder(pictures);
+    program.environment["LAVENA_SNAPSHOT_DIR"] = pictures;
+    EXPECT_EQ(platform::run(program.options({}), "", 60).exit.code, 0);
+    std::vector<std::string> names;
+    for (const auto& picture : platform::files::list(pictures)) {
+        names.push_back(picture.filename());
+        EXPECT_GT(file_size(picture), 1000u);
+    }
+    std::ranges::sort(names);
+    EXPECT_THAT(names, ElementsAre("onboarding.png", "setup-assistant.png", "setup-files.png",
+                                   "setup-general.png", "setup-recording.png"));
+}
+
+} // namespace

@@ -1,0 +1,90 @@
+#include "Lavena/Shell/Quitting.h"
+
+#include "Tests/Lavena/Model/ScriptedApplication.h"
+
+using namespace lavena;
+
+namespace {
+
+class QuittingTests : public ScriptedApplication {
+protected:
+    void quitAsUser(bool isConfirmed) {
+        duringQuestion = [isConfirmed] { return isConfirmed; };
+        quitting.emplace(
+            *model, loop, [this] { return ++questions, duringQuestion(); }, [this] { ++ends; });
+        quitting->request(Quitting::By::user);
+    }
+    ~QuittingTests() override { quitting.reset(); }
+
+    std::optional<Quitting> quitting;
+    std::function<bool()> duringQuestion;
+    int questions = 0, ends = 0;
+};
+
+TEST_F(QuittingTests, AnIdleProgramEndsAtOnce) {
+    start();
+    quitAsUser(false);
+    EXPECT_EQ(questions, 0);
+    EXPECT_EQ(ends, 1);
+}
+
+TEST_F(QuittingTests, ARecordingEndsWhenTheUserSaysSoAndNothingOfItIsLost) {
+    platform::Stream<bool> mayRecognise, mayFind;
+    recogniser->before = [&] { mayRecognise.next(); };
+    findSpeakers = [&] { mayFind.next(); };
+    turns = {{0, 2, 1}};
+    start();
+    record();
+    const auto id = state().recording.meeting;
+    others->say();
+
+    quitAsUser(false);
+    EXPECT_EQ(questions, 1);
+    EXPECT_TRUE(state().recording.isRecording());
+
+    duringQuestion = [&] {
+        EXPECT_FALSE(quitting->request(Quitting::By::user)) << "one question at a time";
+        return true;
+    };
+    EXPECT_TRUE(quitting->request(Quitting::By::user));
+    EXPECT_FALSE(quitting->request(Quitting::By::user));
+    EXPECT_EQ(questions, 2);
+    EXPECT_EQ(state().recording.kind, RecordingState::Case::stopping);
+
+    mayRecognise.finish();
+    waitFor([&] { return state().recording.isIdle(); });
+    EXPECT_EQ(TranscriptStore(services.databasePath).segmentCount(id), 1);
+    EXPECT_EQ(ends, 0) << "who spoke is still being found out";
+    mayFind.finish();
+    settle();
+    EXPECT_EQ(ends, 1);
+    EXPECT_TRUE(state().speakers.isIdentified());
+}
+
+TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
+    platform::Stream<bool> mayStart, mayFind;
+    startOthers = [&] { mayStart.next(); };
+    findSpeakers = [&] { mayFind.next(); };
+    start();
+    model->startMeeting();
+    quitAsUser(false);
+    duringQuestion = [&] { return quitting->request(Quitting::By::system), false; };
+    EXPECT_FALSE(quitting->request(Quitting::By::user)) << "the system came first";
+    EXPECT_TRUE(quitting->isUnderWay());
+
+    EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
+    mayStart.finish();
+    waitFor([&] { return state().recording.kind != RecordingState::Case::starting; });
+    others->say();
+    waitFor([&] { return state().recording.isIdle(); });
+    ASSERT_FALSE(state().identifyingSpeakers.empty());
+    loop.advance(Quitting::speakersLimitSeconds - 1);
+    EXPECT_EQ(ends, 0);
+    loop.advance(2);
+    EXPECT_EQ(ends, 1);
+    mayFind.finish();
+    settle();
+    EXPECT_EQ(ends, 1);
+}
+
+} // namespace

@@ -1,7 +1,6 @@
 #include "Lavena/Shell/MenuContent.h"
 
 #include "Lavena/Controls/Label.h"
-#include "Lavena/Model/AppModel.h"
 #include "Lavena/Shell/Quitting.h"
 #include "Lavena/Texts/L.h"
 #include "Lavena/Window/StartFlow.h"
@@ -10,7 +9,7 @@
 namespace lavena {
 
 MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel)
-    : model_(model), quitting_(quitting) {
+    : View(model), quitting_(quitting) {
     status_ = addAction("");
     status_->setEnabled(false);
     belowStatus_ = addSeparator();
@@ -38,35 +37,31 @@ MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void
               [&quitting] { quitting.request(Quitting::By::user); });
 
     connect(this, &QMenu::aboutToShow, this, [this] { refresh(); });
-    model.addObserver(*this);
     refresh();
 }
-
-MenuContent::~MenuContent() { model_.removeObserver(*this); }
 
 void MenuContent::changed(Changes changes) {
     if (changes.has(Change::recording | Change::readiness | Change::settings | Change::meetings)) refresh();
 }
 
 void MenuContent::refresh() {
-    const AppState& state = model_.state();
     const std::string status = statusLine();
     status_->setText(textOf(status));
     status_->setVisible(!status.empty());
     belowStatus_->setVisible(!status.empty());
 
     using Case = RecordingState::Case;
-    const Case recording = state.recording.kind;
+    const Case recording = state().recording.kind;
     record_->setText(plainForButton(recording == Case::idle        ? L::startMeeting()
                                     : recording == Case::starting  ? L::starting()
                                     : recording == Case::recording ? L::stopMeeting()
                                                                    : L::stopping()));
     record_->setEnabled(recording == Case::idle || recording == Case::recording);
-    autoRecord_->setChecked(state.settings.autoRecord);
+    autoRecord_->setChecked(state().settings.autoRecord);
 }
 
 std::string MenuContent::statusLine() const {
-    const AppState& state = model_.state();
+    const AppState& state = this->state();
     if (const auto meeting = model_.recordingMeeting(); meeting && state.recording.isRecording())
         return "● " + L::recording() + " · " +
                TranscriptFormatter::timestamp(platform::Date::now() - meeting->startedAt);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Lavena/Model/AppObserver.h"
+#include "Lavena/Window/View.h"
 
 #include <QMenu>
 
@@ -9,14 +9,12 @@
 
 namespace lavena {
 
-class AppModel;
 class Quitting;
 
 /// The menu of the icon in the system tray.
-class MenuContent : public QMenu, AppObserver {
+class MenuContent : public View<QMenu> {
 public:
     MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel);
-    ~MenuContent() override;
 
 private:
     void changed(Changes changes) override;
@@ -24,7 +22,6 @@ private:
     std::string statusLine() const;
     QString textOf(std::string_view text);
 
-    AppModel& model_;
     const Quitting& quitting_;
     QAction *status_, *belowStatus_, *record_, *autoRecord_;
 };

@@ -3,6 +3,7 @@
 #include "Lavena/Controls/Label.h"
 #include "Lavena/Shell/AppDelegate.h"
 #include "Lavena/Window/MainWindow.h"
+#include "Lavena/Window/Onboarding.h"
 #include "Platform/Tasks/MainLoop.h"
 
 #include <QFile>
@@ -21,6 +22,13 @@ struct Step {
     std::function<void()> act;
 };
 
+/// The questions of the first run lie over the window's content.
+QWidget* questions(const MainWindow* window) {
+    for (auto* widget : window->findChildren<QWidget*>())
+        if (dynamic_cast<Onboarding*>(widget)) return widget;
+    return nullptr;
+}
+
 void run(platform::MainLoop& loop, const std::shared_ptr<const std::vector<Step>>& steps, std::size_t next) {
     if (next == steps->size()) return;
     loop.after((*steps)[next].waitSeconds, [&loop, steps, next] {
@@ -33,16 +41,16 @@ void run(platform::MainLoop& loop, const std::shared_ptr<const std::vector<Step>
 
 void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, const platform::Path& folder) {
     AppModel& model = application.model();
-    const auto save = [&application, folder](const std::string& name) {
-        application.window()->grab().save(QFile::decodeName((folder / name).c_str()));
+    const auto save = [folder](QWidget* widget, const std::string& name) {
+        widget->grab().save(QFile::decodeName((folder / name).c_str()));
     };
 
     std::vector<Step> steps{
         {2.5, [&application] { application.openPanel(); }},
         {1,
-         [&model, save] {
-             if (model.state().showOnboarding) {
-                 save("onboarding.png");
+         [&application, &model, save] {
+             if (QWidget* sheet = questions(application.window())) {
+                 save(sheet, "onboarding.png");
                  model.hideOnboarding();
              }
              model.setSelection(SidebarItem::setup());
@@ -51,7 +59,9 @@ void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, cons
     };
     for (const SetupPane pane : allSetupPanes) {
         steps.push_back({0, [&model, pane] { model.setSetupPane(pane); }});
-        steps.push_back({1.2, [save, pane] { save("setup-" + std::string(rawValue(pane)) + ".png"); }});
+        steps.push_back({1.2, [&application, save, pane] {
+                             save(application.window(), "setup-" + std::string(rawValue(pane)) + ".png");
+                         }});
     }
     steps.push_back({0, [&application] { application.quit(Quitting::By::user); }});
     run(loop, std::make_shared<const std::vector<Step>>(std::move(steps)), 0);

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
 
 namespace lavena {
 
@@ -105,12 +106,16 @@ void TextColumn::inserted(std::size_t index) {
     slots_.insert(slots_.begin() + std::ptrdiff_t(index), std::move(slot));
     const auto shift = [index](std::size_t& row) { row += row >= index; };
     shift(first_);
+    shift(end_);
+    const auto before = std::tuple(first_, end_, cut_);
     shift(laidFrom_);
     laidTo_ += laidTo_ > index;
     shift(anchor_.row);
     shift(cursor_.row);
     if (focusedLink_) shift(focusedLink_->row);
-    arrange();
+    place();
+    const bool isSeen = index >= first_ && index < end_;
+    if (isSeen || before != std::tuple(first_, end_, cut_)) viewport()->update();
 }
 
 void TextColumn::replaced(std::size_t first) {
@@ -139,6 +144,11 @@ void TextColumn::restyled() {
 // What is in sight
 
 void TextColumn::arrange() {
+    place();
+    viewport()->update();
+}
+
+void TextColumn::place() {
     if (isArranging_) return;
     isArranging_ = true;
     // Who marks text needs it to stand still.
@@ -151,7 +161,6 @@ void TextColumn::arrange() {
     upperEdge_->setVisible(first_ > 0 || cut_ > 0);
     lowerEdge_->setGeometry(0, height() - 1, width(), 1);
     lowerEdge_->setVisible(!isAtEnd_);
-    viewport()->update();
     if (onScroll) onScroll();
 }
 

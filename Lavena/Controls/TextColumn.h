@@ -103,7 +103,8 @@ private:
 
     Row& laid(std::size_t index);
     int measured(std::size_t index);
-    void arrange();
+    void arrange(); ///< places what is in sight, and draws it anew
+    void place();
     void placeFromTop();
     void placeFromEnd();
     void placeWidgets();

@@ -31,7 +31,7 @@ ChatItems::ChatItems() : thinking_(new QWidget(viewport())) {
 
 ChatItems::~ChatItems() = default;
 
-void ChatItems::show(std::optional<std::int64_t> meeting, const ChatState* chat) {
+void ChatItems::showChat(std::optional<std::int64_t> meeting, const ChatState* chat) {
     static const std::vector<ChatItem> none;
     const std::vector<ChatItem>& items = chat ? chat->items : none;
     const bool isOther = meeting != meeting_;

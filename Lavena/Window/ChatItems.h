@@ -18,7 +18,7 @@ public:
     ~ChatItems() override;
 
     /// Shows the chat of this meeting; null where nothing was asked yet.
-    void show(std::optional<std::int64_t> meeting, const ChatState* chat);
+    void showChat(std::optional<std::int64_t> meeting, const ChatState* chat);
 
     std::size_t count() const override { return rows_.size(); }
 

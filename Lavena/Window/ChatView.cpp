@@ -116,7 +116,7 @@ void ChatView::changed(Changes changes) {
     const bool hasMeeting = state().meeting.has_value();
     const ChatState* chat = model_.currentChat();
     const bool isAnswering = chat && chat->isAsking;
-    items_->show(hasMeeting ? std::optional(state().meeting->id) : std::nullopt, chat);
+    items_->showChat(hasMeeting ? std::optional(state().meeting->id) : std::nullopt, chat);
     noMeeting_->setVisible(!hasMeeting);
     quickActions_->setEnabled(hasMeeting && !isAnswering);
     question_->setEnabled(hasMeeting);

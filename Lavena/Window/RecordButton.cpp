@@ -20,7 +20,7 @@ RecordButton::RecordButton(AppModel& model)
     for (QWidget* part :
          {static_cast<QWidget*>(button_), static_cast<QWidget*>(spinner_), static_cast<QWidget*>(progress_)})
         line->addWidget(part);
-    show(state().recording);
+    showState(state().recording);
 }
 
 void RecordButton::press() {
@@ -32,16 +32,18 @@ void RecordButton::press() {
 }
 
 void RecordButton::changed(Changes changes) {
-    if (changes.has(Change::recording)) show(state().recording);
+    // The counts of the recording come with the same change, much more often.
+    if (changes.has(Change::recording) && state().recording != shown_) showState(state().recording);
 }
 
 void RecordButton::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
-    if (event->type() == QEvent::PaletteChange) show(state().recording);
+    if (event->type() == QEvent::PaletteChange) showState(state().recording);
 }
 
-void RecordButton::show(const RecordingState& recording) {
+void RecordButton::showState(const RecordingState& recording) {
     using Style::Colour;
+    shown_ = recording;
     const bool isButton = recording.isIdle() || recording.isRecording();
     button_->setVisible(isButton);
     spinner_->setVisible(!isButton);

@@ -19,8 +19,9 @@ public:
 private:
     void changed(Changes changes) override;
     void changeEvent(QEvent* event) override;
-    void show(const RecordingState& recording);
+    void showState(const RecordingState& recording);
 
+    RecordingState shown_;
     QPushButton* button_;
     Spinner* spinner_;
     Label* progress_;

@@ -45,8 +45,6 @@ public:
         if (!areSame) endResetModel();
         return !areSame;
     }
-    void redraw(int first, int last) { emit dataChanged(index(first), index(last)); }
-
     Kind kind(int row) const {
         return row == 0 ? setup : row == 1 ? heading : meetings_.empty() ? nothing : meeting;
     }
@@ -218,8 +216,10 @@ void Sidebar::changed(Changes changes) {
     }
     if (changes.has(Change::meetings | Change::selection)) showSelection();
     isFollowing_ = false;
-    if (changes.has(Change::meetings | Change::counts | Change::recording | Change::readiness))
-        rows_->redraw(0, rows_->rowCount({}) - 1);
+    // A meeting's count stands there only once it is over: then the list changes too.
+    if (changes.has(Change::meetings | Change::readiness) || state().recording != shown_)
+        viewport()->update();
+    shown_ = state().recording;
     if (!isPreparing(state()))
         spinning_.stop();
     else if (!spinning_.isActive())

@@ -26,6 +26,7 @@ private:
     std::unique_ptr<Rows> rows_;
     std::unique_ptr<Painter> painter_;
     bool isFollowing_ = false; ///< the model's selection, not the user
+    RecordingState shown_;
     QBasicTimer spinning_;
 };
 

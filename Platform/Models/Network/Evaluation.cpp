@@ -7,7 +7,6 @@
 #include <cstring>
 #include <fmt/format.h>
 #include <map>
-#include <set>
 
 namespace platform::network {
 namespace {
@@ -304,12 +303,14 @@ std::vector<Tensor> evaluate(const Operation& operation, const Knowledge& knowle
 bool isRandom(const Operation& operation) { return operation.type.starts_with("random_"); }
 
 std::vector<ValueIndex> valuesReadBy(const Operation& operation) {
-    std::set<ValueIndex> reads;
+    std::vector<ValueIndex> reads;
     for (const auto& argument : operation.arguments)
-        reads.insert(argument.values.begin(), argument.values.end());
+        reads.insert(reads.end(), argument.values.begin(), argument.values.end());
     for (const auto& [name, block] : operation.blocks)
-        reads.insert(block.outside.begin(), block.outside.end());
-    return {reads.begin(), reads.end()};
+        reads.insert(reads.end(), block.outside.begin(), block.outside.end());
+    std::ranges::sort(reads);
+    reads.erase(std::unique(reads.begin(), reads.end()), reads.end());
+    return reads;
 }
 
 } // namespace platform::network

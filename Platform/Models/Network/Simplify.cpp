@@ -66,14 +66,20 @@ std::shared_ptr<const Constant> stored(const Tensor& tensor, ElementType declare
     return constant;
 }
 
-/// The same for two operations, of whichever function, that unpack the same weights alike.
-std::string identityOf(const Operation& operation, const Function& function) {
+/// The same for two operations, of whichever function, that unpack the same weights alike. `unpacked` has the
+/// identities of what others have unpacked for them.
+std::string identityOf(const Operation& operation, const Function& function,
+                       const std::map<ValueIndex, std::string>& unpacked) {
     std::string identity = operation.type;
     const auto add = [&](auto part) { identity.append(reinterpret_cast<const char*>(&part), sizeof part); };
     add(function.values[operation.results[0]].type.element);
     for (const auto& argument : operation.arguments) {
         identity += argument.name;
         for (const ValueIndex index : argument.values) {
+            if (const auto known = unpacked.find(index); known != unpacked.end()) {
+                identity += known->second;
+                continue;
+            }
             const Constant& constant = *function.values[index].constant;
             add(constant.element);
             add(constant.shape.size());
@@ -95,6 +101,7 @@ std::string identityOf(const Operation& operation, const Function& function) {
 
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked) {
     const ConstantKnowledge knowledge(function, constants);
+    std::map<ValueIndex, std::string> identities;
     std::erase_if(function.body.operations, [&](const Operation& operation) {
         const auto reads = valuesReadBy(operation);
         if (!operation.blocks.empty() || isRandom(operation) ||
@@ -106,9 +113,12 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
             return true;
         }
         std::weak_ptr<const Constant>* shared = nullptr;
-        if (operation.type.starts_with("constexpr_") && operation.results.size() == 1) {
-            shared = &unpacked[identityOf(operation, function)];
-            if (auto known = shared->lock()) {
+        if (operation.type.starts_with("constexpr_")) {
+            const std::string identity = identityOf(operation, function, identities);
+            for (std::size_t i = 0; i < operation.results.size(); ++i)
+                identities[operation.results[i]] = identity + static_cast<char>(i);
+            if (operation.results.size() == 1) shared = &unpacked[identity];
+            if (auto known = shared ? shared->lock() : nullptr) {
                 function.values[operation.results[0]].constant = std::move(known);
                 return true;
             }
@@ -121,6 +131,14 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         }
         return true;
     });
+
+    // What only other constants were made of has done its work.
+    std::vector<bool> isRead(function.values.size(), false);
+    for (const ValueIndex result : function.body.results) isRead[result] = true;
+    for (const Operation& operation : function.body.operations)
+        for (const ValueIndex read : valuesReadBy(operation)) isRead[read] = true;
+    for (std::size_t i = 0; i < isRead.size(); ++i)
+        if (!isRead[i]) function.values[i].constant = nullptr;
 }
 
 void takeConstants(Function& block, const Function& around) {

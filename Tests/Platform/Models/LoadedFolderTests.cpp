@@ -26,3 +26,27 @@ TEST(LoadedFolder, FunctionsShareTheWeightsThatTheyUnpackAlike) {
     EXPECT_EQ(weights("one"), weights("same"));
     EXPECT_NE(weights("one"), weights("other"));
 }
+
+TEST(LoadedFolder, SharesAndKeepsOnlyTheLastOfWhatIsUnpackedInSteps) {
+    const std::string all = "[1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1]";
+    const auto function = [&](const std::string& name) {
+        return "func " + name + R"(<ios18>(tensor<fp32, [20]> x) {
+            tensor<uint1, [20]> mask, tensor<fp32, [20]> some = constexpr_lut_to_sparse(indices_mask = tensor<uint1, [20]>()" +
+               all + "), indices_nonzero_data = tensor<uint1, [20]>(" + all +
+               R"(), lut = tensor<fp32, [1, 2, 1]>([5, 6]));
+            tensor<fp32, [20]> w = constexpr_sparse_to_dense(mask = mask, nonzero_data = some);
+            tensor<fp32, [20]> y = mul(x = x, y = w);
+        } -> (y);
+)";
+    };
+    const ModelFolder files(function("one") + function("same"));
+    LoadedFolder folder(files.path());
+    const auto constant = [&](const char* inFunction, const std::string& name) {
+        for (const Value& value : folder.function(inFunction).values)
+            if (value.name == name) return value.constant;
+        return std::shared_ptr<const Constant>();
+    };
+    ASSERT_TRUE(constant("one", "w"));
+    EXPECT_EQ(constant("one", "w"), constant("same", "w"));
+    EXPECT_FALSE(constant("one", "some"));
+}

@@ -14,6 +14,7 @@
 #include "Platform/Tasks/Task.h"
 
 #include <QApplication>
+#include <QFile>
 #include <QIcon>
 #include <QLibraryInfo>
 #include <QMessageBox>
@@ -51,6 +52,13 @@ void translate(QTranslator& translator) {
         QCoreApplication::installTranslator(&translator);
 }
 
+/// The desktop takes it from the menu entry, where it finds that.
+QIcon applicationIcon() {
+    const auto file = platform::folders::executable().parent_path().parent_path() /
+                      "share/icons/hicolor/scalable/apps" / (std::string(desktopEntry) + ".svg");
+    return QIcon(QFile::decodeName(file.c_str()));
+}
+
 /// Null when the database can't be used, which the user has then read.
 std::unique_ptr<AppDelegate> start(const AppServices& services) {
     try {
@@ -80,6 +88,7 @@ int main(int count, char** arguments) {
     QTranslator translator;
     translate(translator);
     QGuiApplication::setDesktopFileName(plain(desktopEntry));
+    QGuiApplication::setWindowIcon(applicationIcon());
     Style::prepare(application);
 
     int status = EXIT_FAILURE;

@@ -1,0 +1,36 @@
+# What an installed Lavena consists of: the three programs with what the desktop needs to know of them, and the
+# licences of others. `cpack` makes a Debian package of it.
+set(programs Lavena lavena-cli lavena-mcp)
+
+# In the build folder they lie as they will when installed, so that they find each other.
+set_target_properties(${programs} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(notices ${CMAKE_BINARY_DIR}/share/lavena/ThirdPartyNotices.txt)
+list(TRANSFORM programs REPLACE "(.+)" "$<TARGET_FILE:\\1>" OUTPUT_VARIABLE files)
+add_custom_command(OUTPUT ${notices}
+  COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/share/lavena
+  COMMAND ${CMAKE_SOURCE_DIR}/tools/notices ${files} > ${notices}
+  DEPENDS ${programs} tools/notices)
+add_custom_target(application ALL DEPENDS ${notices})
+set(icons share/icons/hicolor/scalable/apps)
+configure_file(Resources/desktop/local.lavena.Lavena.svg ${CMAKE_BINARY_DIR}/${icons}/local.lavena.Lavena.svg COPYONLY)
+
+install(TARGETS ${programs})
+install(FILES ${notices} DESTINATION share/lavena)
+install(FILES Resources/desktop/local.lavena.Lavena.desktop DESTINATION share/applications)
+install(FILES Resources/desktop/local.lavena.Lavena.svg DESTINATION ${icons})
+
+set(CPACK_GENERATOR DEB)
+set(CPACK_PACKAGE_NAME lavena)
+set(CPACK_PACKAGE_VENDOR Lavena)
+set(CPACK_PACKAGE_CONTACT "Lavena <maintainers@lavena.example>")
+set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "writes down who says what in calls and meetings")
+set(CPACK_PACKAGE_DESCRIPTION
+  "Lavena notices a call, writes it down on this computer and answers questions\nabout it. Sound never leaves the machine and never touches the disk.")
+set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
+set(CPACK_STRIP_FILES ON)
+set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
+set(CPACK_DEBIAN_COMPRESSION_TYPE xz)
+set(CPACK_DEBIAN_PACKAGE_SECTION sound)
+set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
+set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "pipewire-pulse | pulseaudio, qt6-translations-l10n")
+include(CPack)

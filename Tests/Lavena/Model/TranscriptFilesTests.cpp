@@ -167,6 +167,36 @@ TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
     EXPECT_EQ(file(), kept);
 }
 
+TEST_F(TranscriptFilesTests, CopiesGoWhereTheUserWants) {
+    std::string proposed, copied;
+    services.askForFile = [&](const std::string& name, const AppServices::PathReceiver& receiver) {
+        proposed = name;
+        receiver(folder / "copy.md");
+    };
+    services.askForFolder = [&](const platform::Path& start, const AppServices::PathReceiver& receiver) {
+        receiver(start / "new");
+    };
+    services.copyText = [&](const std::string& text) { copied = text; };
+    const auto id = storeMeeting();
+    start();
+    model->exportMarkdown(); // of nothing
+    model->renameMeeting(id, "Plan 10:30/Q3");
+    model->setSelection(SidebarItem{id});
+    settle();
+    EXPECT_EQ(proposed, "");
+    model->exportMarkdown();
+    model->copyTranscript();
+    settle();
+    EXPECT_EQ(proposed, "Plan 10-30-Q3.md");
+    EXPECT_THAT(platform::files::read(folder / "copy.md"), HasSubstr("## Speakers"));
+    EXPECT_EQ(copied, "[00:00:01] Me: Hello there.\n[00:00:03] Speaker 1: Good morning.\n"
+                      "[00:00:05] Speaker 2: Hi.\n[00:00:07] Me: Let us begin.");
+
+    model->chooseTranscriptFolder();
+    reveal(id);
+    EXPECT_EQ(model->transcriptFile(id)->parent_path(), folder / "transcripts/new");
+}
+
 TEST_F(TranscriptFilesTests, WhatCantBeWrittenIsTold) {
     const auto id = storeMeeting();
     start();

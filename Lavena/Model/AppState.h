@@ -129,7 +129,7 @@ struct AppState {
     SetupPane setupPane = SetupPane::general;
 
     std::vector<Meeting> meetings;                                ///< newest first, 500 at most
-    std::unordered_map<std::int64_t, std::int64_t> segmentCounts; ///< by meeting; without the empty ones
+    std::unordered_map<std::int64_t, std::int64_t> segmentCounts; ///< by meeting; 0 where absent
 
     std::optional<Meeting> meeting;             ///< the one shown
     std::vector<Segment> segments;              ///< its utterances by start, then by id

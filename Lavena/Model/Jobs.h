@@ -32,6 +32,7 @@ struct LiveMeeting {
     std::int64_t id = 0;
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
+    std::int64_t utterances = 0;                          ///< reported so far
 };
 
 /// The fields of AppModel, and the steps of its operations. They stand in groups, one for each source file.

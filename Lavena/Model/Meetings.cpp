@@ -16,6 +16,8 @@ void AppModel::Jobs::reloadMeetings() {
         state.meetings.clear();
         state.segmentCounts.clear();
     }
+    // Its latest utterance may be stored and not yet reported: it counts when it is.
+    if (live) state.segmentCounts[live->id] = live->utterances;
     changed(Change::meetings | Change::counts);
 }
 

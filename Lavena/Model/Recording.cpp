@@ -125,6 +125,7 @@ void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
 void AppModel::Jobs::stored(const Segment& segment) {
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
+    if (live && live->id == segment.meetingId) ++live->utterances;
     changed(Change::counts);
     if (!isShown(segment.meetingId)) return;
     const auto order = [](const Segment& a, const Segment& b) {

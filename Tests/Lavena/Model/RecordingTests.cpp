@@ -115,8 +115,7 @@ TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     EXPECT_THAT(watcher.places, ElementsAre(0, 0));
 
     // Stored, not yet reported, and read with the whole meeting.
-    model->setSelection({});
-    model->deleteMeeting(-1);
+    model->deleteMeeting(-1); // has the list read again, in between
     microphone->say();
     while (storedUtterances() < 3) std::this_thread::yield();
     const auto before = TranscriptStore(services.databasePath).createMeeting("Other", loop.start - 60).id;

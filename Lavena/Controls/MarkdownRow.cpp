@@ -23,8 +23,7 @@ using Style::step;
 constexpr double smallRadius = 6;
 
 bool canBeFollowed(const std::string& link) {
-    const QString address = plain(link).toLower();
-    return address.startsWith("https:") || address.startsWith("http:") || address.startsWith("mailto:");
+    return link.starts_with("https://") || link.starts_with("http://") || link.starts_with("mailto:");
 }
 
 QFont fixedFont(const QFont& beside) {

@@ -1,5 +1,6 @@
 #include "Lavena/Controls/Style.h"
 
+#include "Lavena/Controls/DarkMode.h"
 #include "Lavena/Controls/Look.h"
 
 #include <QApplication>
@@ -36,7 +37,12 @@ void prepare(QApplication& application) {
     const bool hasColours = QApplication::palette() != application.style()->standardPalette();
     const bool dark = isDark();
     QApplication::setStyle(new Look(application.style()->name()));
-    if (!hasColours) useOwnColours(dark);
+    if (!hasColours) {
+        useOwnColours(DarkMode::wanted().value_or(dark));
+        DarkMode::watch([](bool isWanted) {
+            if (isWanted != isDark()) useOwnColours(isWanted);
+        });
+    }
     // What Qt takes where no desktop names a font, and too small to read for long.
     if (QFont font = QApplication::font(); font.family() == "Sans Serif" && font.pointSizeF() == 9) {
         font.setPointSizeF(10.5);

@@ -1,6 +1,7 @@
 #include "Lavena/Controls/TextColumn.h"
 
 #include "Lavena/Controls/Label.h"
+#include "Lavena/Controls/TextColumnReader.h"
 #include "Lavena/Texts/L.h"
 
 #include <QAbstractTextDocumentLayout>
@@ -49,6 +50,7 @@ protected:
 } // namespace
 
 TextColumn::TextColumn() : upperEdge_(new Hairline(this)), lowerEdge_(new Hairline(this)) {
+    readTextColumnsOut();
     setFrameShape(NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     // Its room is always kept: texts must not break anew when it appears.
@@ -384,10 +386,12 @@ QString TextColumn::selectedText() const {
     return text.replace(QChar::LineSeparator, '\n').replace(QChar::Nbsp, ' ');
 }
 
-QString TextColumn::textOf(std::size_t index) const {
+QString TextColumn::spoken(std::size_t index) const {
     const Row row = this->row(index);
     return row.text ? row.text->toPlainText() : QString();
 }
+
+QWidget* TextColumn::widgetOf(std::size_t index) const { return row(index).text ? nullptr : widget(index); }
 
 void TextColumn::copy() const {
     if (const QString text = selectedText(); !text.isEmpty()) QApplication::clipboard()->setText(text);
@@ -407,8 +411,10 @@ void TextColumn::mousePressEvent(QMouseEvent* event) {
     stopAnimation();
     focusedLink_.reset();
     pointer_ = event->pos();
-    if (sinceDoubleClick_.isValid() && sinceDoubleClick_.elapsed() < QApplication::doubleClickInterval())
-        return selectUnit(QTextCursor::BlockUnderCursor, event->pos());
+    const bool isThirdClick =
+        sinceDoubleClick_.isValid() && sinceDoubleClick_.elapsed() < QApplication::doubleClickInterval();
+    sinceDoubleClick_.invalidate();
+    if (isThirdClick) return selectUnit(QTextCursor::BlockUnderCursor, event->pos());
     pressedLink_ = linkAt(event->pos());
     const Place place = placeAt(event->pos());
     isSelecting_ = true;

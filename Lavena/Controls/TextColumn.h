@@ -49,9 +49,10 @@ public:
     /// What is in sight, for those who read it out.
     std::size_t firstInSight() const { return first_; }
     std::size_t endOfSight() const { return end_; }
-    QRect boxOf(std::size_t index) const; ///< in the viewport; of a row in sight
-    QString textOf(std::size_t index) const;
-    virtual QString spoken(std::size_t index) const { return textOf(index); }
+    QRect boxOf(std::size_t index) const;       ///< in the viewport; of a row in sight
+    QWidget* widgetOf(std::size_t index) const; ///< null where a text stands
+    /// What a screen reader says.
+    virtual QString spoken(std::size_t index) const;
 
 protected:
     virtual Row row(std::size_t index) const = 0;

@@ -140,7 +140,7 @@ QWidget* ChatItems::widget(std::size_t index) const {
 
 QString ChatItems::spoken(std::size_t index) const {
     const Entry& entry = rows_[index];
-    const QString text = textOf(index);
+    const QString text = TextColumn::spoken(index);
     if (entry.kind == Entry::Kind::question) return plain(L::you()) + text;
     if (entry.kind == Entry::Kind::notice) return plain(L::notice()) + text;
     return entry.kind == Entry::Kind::block && entry.isFirst ? "Claude: " + text : text;

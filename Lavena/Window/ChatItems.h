@@ -21,6 +21,7 @@ public:
     void showChat(std::optional<std::int64_t> meeting, const ChatState* chat);
 
     std::size_t count() const override { return rows_.size(); }
+    QString spoken(std::size_t index) const override;
 
 private:
     struct Entry {
@@ -36,7 +37,6 @@ private:
     Row row(std::size_t index) const override;
     int guessedHeight(std::size_t index, int width) const override;
     QWidget* widget(std::size_t index) const override;
-    QString spoken(std::size_t index) const override;
     static void add(const ChatItem& item, std::vector<Entry>& rows);
     QPushButton* makeCopyButton(const ChatItem& item);
 

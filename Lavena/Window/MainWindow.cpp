@@ -11,7 +11,6 @@
 #include "Lavena/Window/Sidebar.h"
 #include "Lavena/Window/TranscriptView.h"
 
-#include <QCoreApplication>
 #include <QHBoxLayout>
 #include <QMenuBar>
 #include <QPainter>
@@ -101,8 +100,7 @@ struct MainWindow::Parts {
     RecordButton* record = nullptr;
 };
 
-MainWindow::MainWindow(AppModel& model)
-    : onQuit([] { QCoreApplication::quit(); }), parts_(std::make_unique<Parts>(model)) {
+MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     Parts& parts = *parts_;
     setWindowTitle("Lavena");
     setMinimumSize(960, 580);
@@ -111,7 +109,7 @@ MainWindow::MainWindow(AppModel& model)
     auto* top = new Ground(Style::Colour::sidebar, true);
     auto* line = new QHBoxLayout(top);
     line->setContentsMargins(step(1.75), step(1.5), step(2.5), step(1.5) + 1);
-    line->addWidget(makeMenus(model, this, [this] { onQuit(); }), 0, Qt::AlignVCenter);
+    line->addWidget(makeMenus(model, this), 0, Qt::AlignVCenter);
     line->addStretch();
     line->addWidget(parts.record = new RecordButton(model));
     connect(new QShortcut(QKeySequence("Ctrl+Shift+R"), this), &QShortcut::activated, this, [&parts] {

@@ -4,7 +4,6 @@
 
 #include <QWidget>
 
-#include <functional>
 #include <memory>
 
 namespace lavena {
@@ -20,9 +19,6 @@ public:
 
     /// Shows it above the other programs' windows. The token is what the desktop gave for that; may be empty.
     void bringForward(const QString& activationToken = {});
-
-    /// What the menu's command to quit calls.
-    std::function<void()> onQuit;
 
 protected:
     void showEvent(QShowEvent* event) override;

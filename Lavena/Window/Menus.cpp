@@ -20,13 +20,14 @@ void sendKeys(QWidget* window, QKeySequence::StandardKey standard) {
     if (keys.isEmpty() || !target) return;
     for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
         QKeyEvent event(type, keys[0].key(), keys[0].keyboardModifiers());
-        if (target) QCoreApplication::sendEvent(target, &event);
+        // The application would take the keys for the menu's shortcut again.
+        if (QObject* receiver = target) receiver->event(&event);
     }
 }
 
 } // namespace
 
-QMenuBar* makeMenus(AppModel& model, QWidget* window, std::function<void()> quit) {
+QMenuBar* makeMenus(AppModel& model, QWidget* window) {
     auto* bar = new QMenuBar;
     bar->setNativeMenuBar(false);
     bar->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
@@ -38,7 +39,7 @@ QMenuBar* makeMenus(AppModel& model, QWidget* window, std::function<void()> quit
     add(lavena, L::openSetup(), QKeySequence("Ctrl+,"),
         [&model] { model.setSelection(SidebarItem::setup()); });
     lavena->addSeparator();
-    add(lavena, L::quit(), QKeySequence("Ctrl+Q"), std::move(quit));
+    add(lavena, L::quit(), QKeySequence("Ctrl+Q"), [] { QCoreApplication::quit(); });
 
     QMenu* file = bar->addMenu(plainForButton(L::fileMenu()));
     add(file, L::openTranscriptFolder(), QKeySequence("Ctrl+Shift+O"),

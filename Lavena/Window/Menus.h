@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 class QMenuBar;
 class QWidget;
 
@@ -10,6 +8,6 @@ namespace lavena {
 class AppModel;
 
 /// The window's menus: Lavena, File and Edit. What Edit offers goes to the widget that has the keyboard.
-QMenuBar* makeMenus(AppModel& model, QWidget* window, std::function<void()> quit);
+QMenuBar* makeMenus(AppModel& model, QWidget* window);
 
 } // namespace lavena

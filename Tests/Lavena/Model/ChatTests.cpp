@@ -1,4 +1,5 @@
 #include "Lavena/Texts/L.h"
+#include "Tests/Lavena/Model/ScriptedAnswer.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 #include "Tests/LavenaCore/Assistant/Program.h"
 #include "Tests/Support/HttpServer.h"
@@ -13,22 +14,6 @@ namespace {
 
 using Role = ChatItem::Role;
 using Line = std::pair<Role, std::string>;
-
-/// An answer of the Messages API in these pieces.
-std::string events(const std::vector<std::string>& pieces, const std::string& stopReason = "end_turn") {
-    std::string events =
-        R"(data: {"type":"message_start","message":{"usage":{"input_tokens":5,"cache_read_input_tokens":7}}})"
-        "\n\n"
-        R"(data: {"type":"content_block_start","index":0,"content_block":{"type":"text","text":""}})"
-        "\n\n";
-    for (const std::string& piece : pieces)
-        events += R"(data: {"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text":")" +
-                  piece + "\"}}\n\n";
-    return events + R"(data: {"type":"message_delta","delta":{"stop_reason":")" + stopReason +
-           R"("},"usage":{"output_tokens":3}})"
-           "\n\n"
-           "data: {\"type\":\"message_stop\"}\n\n";
-}
 
 class ChatTests : public ScriptedApplication {
 protected:
@@ -60,7 +45,7 @@ protected:
 TEST_F(ChatTests, AsksTheAPI) {
     startWithKey();
     EXPECT_TRUE(model->assistantReady());
-    server.on("/v1/messages", {.body = events({"W ", "piątek."})});
+    server.on("/v1/messages", {.body = test::answerEvents({"W ", "piątek."})});
     EXPECT_FALSE(model->ask(" \n"));
     EXPECT_EQ(model->currentChat(), nullptr);
     EXPECT_TRUE(model->ask(" Kiedy? \n"));
@@ -86,9 +71,10 @@ TEST_F(ChatTests, WhatFailedIsAskedAgainWithTheWholeTranscript) {
         Line line;
     } cases[] = {
         {{.status = 429}, {Role::notice, "Claude rate limit reached. Try again in a moment."}},
-        {{.body = events({})}, {Role::notice, "Unexpected response from Claude. Try again."}},
-        {{.body = events({"No"}, "refusal")}, {Role::assistant, L::refusal()}},
-        {{.body = events({"Half", " of it"}), .stallAfter = 400}, {Role::notice, L::answerStopped()}},
+        {{.body = test::answerEvents({})}, {Role::notice, "Unexpected response from Claude. Try again."}},
+        {{.body = test::answerEvents({"No"}, "refusal")}, {Role::assistant, L::refusal()}},
+        {{.body = test::answerEvents({"Half", " of it"}), .stallAfter = 400},
+         {Role::notice, L::answerStopped()}},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.line.second);
@@ -165,7 +151,7 @@ echo '{"type":"item.completed","item":{"type":"agent_message","text":"W piątek.
 
 TEST_F(ChatTests, AnAnswerForADeletedMeetingIsDropped) {
     startWithKey();
-    server.on("/v1/messages", {.body = events({"Half"}), .stallAfter = 400});
+    server.on("/v1/messages", {.body = test::answerEvents({"Half"}), .stallAfter = 400});
     model->ask("Kiedy?");
     server.waitForRequests(1);
     model->deleteMeeting(meeting);

@@ -1,0 +1,98 @@
+#include "Lavena/Controls/TextColumnReader.h"
+
+#include "Lavena/Controls/TextColumn.h"
+
+#include <QAccessibleWidget>
+
+#include <algorithm>
+#include <map>
+
+namespace lavena {
+
+namespace {
+
+class RowReader : public QAccessibleInterface {
+public:
+    RowReader(TextColumn& column, std::size_t index) : column_(column), index_(index) {}
+
+    bool isValid() const override { return index_ < column_.count(); }
+    QObject* object() const override { return nullptr; }
+    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(&column_); }
+    QAccessibleInterface* child(int) const override { return nullptr; }
+    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
+    int childCount() const override { return 0; }
+    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
+    QAccessible::Role role() const override { return QAccessible::ListItem; }
+    void setText(QAccessible::Text, const QString&) override {}
+    QString text(QAccessible::Text text) const override {
+        return text == QAccessible::Name && isValid() ? column_.spoken(index_) : QString();
+    }
+    QRect rect() const override {
+        if (!isInSight()) return {};
+        const QRect box = column_.boxOf(index_);
+        return {column_.viewport()->mapToGlobal(box.topLeft()), box.size()};
+    }
+    QAccessible::State state() const override {
+        QAccessible::State state;
+        state.readOnly = true;
+        state.offscreen = !isInSight();
+        return state;
+    }
+
+private:
+    bool isInSight() const { return index_ >= column_.firstInSight() && index_ < column_.endOfSight(); }
+
+    TextColumn& column_;
+    const std::size_t index_;
+};
+
+class ColumnReader : public QAccessibleWidget {
+public:
+    explicit ColumnReader(TextColumn& column)
+        : QAccessibleWidget(&column, QAccessible::List), column_(column) {}
+    ~ColumnReader() override {
+        for (const auto& [index, id] : rows_) QAccessible::deleteAccessibleInterface(id);
+    }
+
+    int childCount() const override { return int(column_.count()); }
+    QAccessibleInterface* child(int index) const override {
+        if (index < 0 || index >= childCount()) return nullptr;
+        if (QWidget* stands = column_.widgetOf(std::size_t(index)))
+            return QAccessible::queryAccessibleInterface(stands);
+        const auto [row, isNew] = rows_.try_emplace(index, 0);
+        if (isNew)
+            row->second =
+                QAccessible::registerAccessibleInterface(new RowReader(column_, std::size_t(index)));
+        return QAccessible::accessibleInterface(row->second);
+    }
+    int indexOfChild(const QAccessibleInterface* child) const override {
+        for (const auto& [index, id] : rows_)
+            if (QAccessible::accessibleInterface(id) == child) return index;
+        return -1;
+    }
+    QAccessibleInterface* childAt(int x, int y) const override {
+        for (std::size_t i = column_.firstInSight(); i < column_.endOfSight(); ++i)
+            if (column_.boxOf(i).contains(column_.viewport()->mapFromGlobal(QPoint(x, y))))
+                return child(int(i));
+        return nullptr;
+    }
+
+private:
+    TextColumn& column_;
+    mutable std::map<int, QAccessible::Id> rows_; ///< those that somebody has asked for
+};
+
+} // namespace
+
+void readTextColumnsOut() {
+    static const bool isInstalled = [] {
+        QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
+            auto* column = dynamic_cast<TextColumn*>(object);
+            return column ? new ColumnReader(*column) : nullptr;
+        });
+        return true;
+    }();
+    (void)isInstalled;
+}
+
+} // namespace lavena

@@ -1,0 +1,74 @@
+#include "Lavena/Controls/MarkdownRow.h"
+
+#include "Tests/Lavena/OffscreenApplication.h"
+
+#include <gmock/gmock.h>
+
+#include <QImage>
+#include <QPainter>
+#include <QTextTable>
+
+#include <string>
+
+using namespace lavena;
+using testing::ElementsAre;
+
+namespace {
+
+class MarkdownRowTests : public testing::Test {
+protected:
+    MarkdownRowTests() { test::offscreenApplication(); }
+
+    static std::vector<TextColumn::Row> rows(std::string_view markdown) {
+        std::vector<TextColumn::Row> rows;
+        for (const MarkdownBlock& block : MarkdownBlock::parse(markdown)) rows.push_back(markdownRow(block));
+        return rows;
+    }
+    static QTextCharFormat formatAt(const TextColumn::Row& row, int letter) {
+        QTextCursor cursor(row.text.get());
+        cursor.setPosition(letter + 1);
+        return cursor.charFormat();
+    }
+};
+
+TEST_F(MarkdownRowTests, EachBlockHasItsLook) {
+    const auto all = rows("# Big\n### Small\n1) *one*\n    - two\n```\n*raw*\n```\n> said\n---\ntwo\nlines");
+    std::vector<std::string> texts;
+    for (const auto& row : all) texts.push_back(row.text->toPlainText().toStdString());
+    EXPECT_THAT(texts, ElementsAre("Big", "Small", "1.\tone", "•\ttwo", "*raw*", "said", "", "two\nlines"));
+    EXPECT_GT(formatAt(all[0], 0).fontPointSize(), formatAt(all[1], 0).fontPointSize());
+    EXPECT_GE(formatAt(all[1], 0).fontWeight(), QFont::DemiBold);
+    EXPECT_TRUE(formatAt(all[2], 4).fontItalic());
+    EXPECT_EQ(all[2].margins.left(), 0);
+    EXPECT_EQ(all[3].margins.left(), 2 * rows("  - two")[0].margins.left());
+    EXPECT_TRUE(formatAt(all[5], 1).fontItalic());
+}
+
+TEST_F(MarkdownRowTests, ATableKeepsItsColumnsWhateverARowLacks) {
+    const auto all = rows("| **A** | B |\n|--|--|\n| 1 |\n| 2 | a \\| b | 4 |");
+    ASSERT_EQ(all.size(), 1u);
+    const auto* table = dynamic_cast<QTextTable*>(all[0].text->rootFrame()->childFrames().value(0));
+    ASSERT_TRUE(table);
+    EXPECT_EQ(table->rows(), 3);
+    EXPECT_GE(table->cellAt(0, 1).firstCursorPosition().block().begin().fragment().charFormat().fontWeight(),
+              QFont::DemiBold);
+    EXPECT_EQ(all[0].copied.section('\n', 0, 1), "A\tB\n1");
+}
+
+/// Answers are drawn while they arrive.
+TEST_F(MarkdownRowTests, HalfWrittenMarkdownIsDrawn) {
+    const std::string whole =
+        "## He*a*d\n\n- a [link](https://a.pl \"t\") and **bold ~~x~~**\n  1. `code`\n\n"
+        "| A | B |\n|:-|-:|\n| *1* | [2](x) |\n\n```cpp\nint i;\n```\n> q\n***\nZażółć 👩‍👩‍👧 "
+        "end";
+    QImage image(300, 300, QImage::Format_ARGB32_Premultiplied);
+    QPainter painter(&image);
+    for (std::size_t length = 0; length <= whole.size(); ++length)
+        for (const auto& row : rows(std::string_view(whole).substr(0, length))) {
+            row.text->setTextWidth(1 + double(length % 300));
+            row.text->drawContents(&painter);
+            if (row.behind) row.behind(painter, {{}, row.text->size()});
+        }
+}
+
+} // namespace

@@ -1,0 +1,108 @@
+#include "Lavena/Window/ChatView.h"
+
+#include "Lavena/Controls/TextField.h"
+#include "Lavena/Texts/L.h"
+#include "Lavena/Window/ChatItems.h"
+#include "LavenaCore/Assistant/QuickAction.h"
+#include "Tests/Lavena/Model/ScriptedAnswer.h"
+#include "Tests/Lavena/Window/ScriptedWindow.h"
+#include "Tests/Support/HttpServer.h"
+
+#include <QClipboard>
+#include <QLabel>
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class ChatViewTests : public ScriptedWindow {
+protected:
+    ChatViewTests() {
+        services.claude.config.endpoint = server.url("/v1/messages");
+        services.claude.maxRetries = 0;
+        meeting = store("Plan", {"We begin on Friday."});
+    }
+    std::vector<std::string> rows() const {
+        auto* items = find<ChatItems>();
+        std::vector<std::string> rows;
+        for (std::size_t i = 0; i < items->count(); ++i) rows.push_back(items->spoken(i).toStdString());
+        return rows;
+    }
+    TextField& field() const { return *find<TextField>(); }
+    void type(const std::string& text) { field().setPlainText(QString::fromStdString(text)); }
+    bool canSend() const { return button(L::send()) && button(L::send())->isEnabled(); }
+    bool canAct() const { return button(L::quickAction("openQuestions"))->isEnabled(); }
+
+    test::HttpServer server;
+    std::int64_t meeting = 0;
+};
+
+TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
+    open();
+    model->setSelection(SidebarItem{meeting});
+    pump();
+    EXPECT_THAT(rows(), ElementsAre(L::chatEmpty()));
+    EXPECT_FALSE(canSend());
+    type(" \n");
+    EXPECT_FALSE(canSend());
+
+    // Without a key the question stays, to be sent once there is one.
+    type("When <b>?");
+    press(&field(), Qt::Key_Return);
+    pump();
+    EXPECT_THAT(rows(), ElementsAre(L::notice() + L::missingKey()));
+    EXPECT_EQ(field().text(), "When <b>?");
+    EXPECT_TRUE(canSend());
+
+    model->setAPIKey("key");
+    pump();
+    const std::string answer = test::answerEvents({"On **Fri", "day**.\\n- `x`"});
+    server.on("/v1/messages", {.body = answer, .stallAfter = answer.find("day**")});
+    press(&field(), Qt::Key_Return);
+    EXPECT_EQ(field().text(), "");
+    waitFor([this] {
+        loop.advance(0.08);
+        return !model->currentChat()->items.back().text.empty();
+    });
+    loop.runDue();
+    QApplication::processEvents();
+    EXPECT_EQ(rows().back(), "Claude: On **Fri"); // half an answer is no mistake
+    EXPECT_FALSE(canAct());
+    EXPECT_FALSE(button(L::send()));
+    type("And then?");
+    press(&field(), Qt::Key_Return);
+    EXPECT_EQ(field().text(), "And then?");
+    button(L::stopAnswer())->click();
+    pump();
+    EXPECT_EQ(rows().back(), L::notice() + L::answerStopped());
+
+    // What the buttons ask has nothing to do with what is being typed.
+    server.on("/v1/messages", {.body = answer});
+    button(L::quickAction("openQuestions"))->click();
+    pump();
+    EXPECT_EQ(field().text(), "And then?");
+    EXPECT_TRUE(canSend() && canAct());
+    const auto all = rows();
+    EXPECT_THAT(std::vector(all.end() - 4, all.end()),
+                ElementsAre(L::you() + std::string(prompt(QuickAction::openQuestions, false)),
+                            "Claude: On Friday.", "•\tx", "" /* the button to copy it */));
+    button(L::copyAnswer())->click();
+    EXPECT_EQ(QApplication::clipboard()->text().toStdString(), "On **Friday**.\n- `x`");
+    EXPECT_TRUE(button(L::copied()));
+}
+
+TEST_F(ChatViewTests, WithoutAMeetingThereIsNothingToAsk) {
+    open();
+    model->setSelection(SidebarItem{meeting});
+    model->deleteMeeting(meeting);
+    pump();
+    model->setSelection(SidebarItem{12345}); // not there
+    pump();
+    EXPECT_THAT(rows(), IsEmpty());
+    EXPECT_FALSE(field().isEnabled() || canAct() || canSend());
+    EXPECT_TRUE(find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::noMeeting(); }));
+}
+
+} // namespace

@@ -1,0 +1,173 @@
+#include "Lavena/Controls/Switch.h"
+#include "Lavena/Setup/SetupView.h"
+#include "Lavena/Texts/L.h"
+#include "Lavena/Window/Banners.h"
+#include "Lavena/Window/Onboarding.h"
+#include "Lavena/Window/TranscriptView.h"
+#include "Platform/Text/Languages.h"
+#include "Tests/Lavena/Window/ScriptedWindow.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QRadioButton>
+
+using namespace lavena;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+class MainWindowTests : public ScriptedWindow {
+protected:
+    QAbstractButton* stopInBanner() const {
+        auto* banner = find<RecordingBanner>();
+        return find<QAbstractButton>([&](QAbstractButton& button) {
+            return banner && banner->isAncestorOf(&button) && button.text().toStdString() == L::stopMeeting();
+        });
+    }
+};
+
+TEST_F(MainWindowTests, WhatIsRecordedIsNeverOutOfSight) {
+    const auto other = store("Plan", {"Hello."});
+    open();
+    model->setSelection({});
+    pump();
+    EXPECT_TRUE(find<SetupView>());
+    EXPECT_FALSE(find<TranscriptView>());
+    EXPECT_FALSE(find<RecordingBanner>());
+
+    record();
+    pump();
+    const auto live = state().recording.meeting;
+    EXPECT_TRUE(find<TranscriptView>());
+    EXPECT_FALSE(find<RecordingBanner>());
+    for (const auto& elsewhere : {std::optional<SidebarItem>(), std::optional(SidebarItem::setup()),
+                                  std::optional(SidebarItem{other})}) {
+        model->setSelection(elsewhere);
+        pump();
+        ASSERT_TRUE(find<RecordingBanner>());
+        EXPECT_TRUE(stopInBanner());
+        button(L::show())->click();
+        pump();
+        EXPECT_EQ(state().selection, SidebarItem{live});
+        EXPECT_FALSE(find<RecordingBanner>());
+    }
+
+    // While it is written down it can be shown, and no longer stopped.
+    platform::Stream<bool> slow;
+    recogniser->before = [&] { slow.next(); };
+    microphone->say();
+    model->setSelection(SidebarItem::setup());
+    model->stopMeeting(AppModel::StopReason::manual);
+    loop.runDue();
+    QApplication::processEvents();
+    EXPECT_TRUE(find<RecordingBanner>());
+    EXPECT_FALSE(stopInBanner());
+    EXPECT_FALSE(button(L::startMeeting()));
+    slow.finish();
+    pump();
+    EXPECT_FALSE(find<RecordingBanner>());
+    EXPECT_TRUE(button(L::startMeeting()));
+}
+
+TEST_F(MainWindowTests, MessagesStayUntilTheyAreClosed) {
+    open();
+    EXPECT_FALSE(find<MessageBanner>());
+    const std::string message = "<b>No</b> & " + std::string(500, 'x');
+    model->showError(message);
+    pump();
+    EXPECT_TRUE(find<QLabel>([&](QLabel& label) {
+        return label.text().toStdString() == message && label.textFormat() == Qt::PlainText;
+    }));
+    button(L::dismiss())->click();
+    pump();
+    EXPECT_FALSE(find<MessageBanner>());
+}
+
+TEST_F(MainWindowTests, AStartByHandSaysWhatIsMissing) {
+    open();
+    services.microphone = PermissionState::denied;
+    window.reset();
+    model = std::make_unique<Model>(services);
+    window = std::make_unique<MainWindow>(*model);
+    window->show();
+    model->setSetupPane(SetupPane::files);
+    EXPECT_FALSE(
+        answering([](QDialog& dialog) { dialog.reject(); }, [this] { button(L::startMeeting())->click(); }));
+    EXPECT_EQ(state().banner->message, L::blockedPermissions());
+    EXPECT_EQ(state().selection, SidebarItem::setup());
+    EXPECT_EQ(state().setupPane, SetupPane::general);
+    EXPECT_TRUE(state().recording.isIdle());
+}
+
+TEST_F(MainWindowTests, AStartByHandAsksForTheOthersConsent) {
+    open();
+    const auto start = [&](bool isAccepted) {
+        return answering(
+            [&](QDialog& dialog) {
+                dialog.findChild<QCheckBox*>()->setChecked(true);
+                isAccepted ? dialog.accept() : dialog.reject();
+            },
+            [this] { button(L::startMeeting())->click(); });
+    };
+    EXPECT_TRUE(start(false));
+    EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_TRUE(state().settings.consentReminder); // the check box belongs to the other answer
+    EXPECT_TRUE(start(true));
+    EXPECT_FALSE(state().settings.consentReminder);
+    EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
+    pump();
+    button(L::stopMeeting())->click();
+    pump();
+    EXPECT_THAT(notifications->posted(), IsEmpty());
+
+    EXPECT_FALSE(start(true));
+    pump();
+    EXPECT_TRUE(state().recording.isRecording());
+    ASSERT_THAT(notifications->posted(), SizeIs(1));
+    EXPECT_EQ(notifications->posted().front().title, L::consentTitle());
+}
+
+TEST_F(MainWindowTests, TheFirstRunAsksUntilItIsAnswered) {
+    const struct {
+        std::vector<std::string> languages;
+        bool isFirst;
+        std::string expected;
+    } cases[] = {
+        {{"de-DE", "en-US"}, true, "de"},
+        {{"nb-NO"}, true, "no"},
+        {{"xx"}, true, "auto"},
+        {{"de-DE"}, false, "pl"}, // as the settings say
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.languages.front());
+        platform::languages::setPreferredForTesting(each.languages);
+        window.reset();
+        model.reset();
+        platform::files::remove(folder / "data/settings.json");
+        if (!each.isFirst) change([](LavenaSettings&) {});
+        open();
+        auto* questions = find<Onboarding>();
+        ASSERT_TRUE(questions);
+        EXPECT_EQ(questions->findChild<QComboBox*>()->count(), 101);
+        EXPECT_EQ(questions->findChild<QComboBox*>()->currentData().toString().toStdString(), each.expected);
+        press(questions, Qt::Key_Escape);
+        pump();
+        ASSERT_TRUE(find<Onboarding>());
+        EXPECT_FALSE(button(L::startMeeting())->isEnabled());
+
+        find<QRadioButton>([](QRadioButton& choice) { return !choice.isChecked(); })->click();
+        press(questions, Qt::Key_Return);
+        pump();
+        EXPECT_FALSE(find<Onboarding>());
+        EXPECT_TRUE(button(L::startMeeting())->isEnabled());
+        EXPECT_TRUE(state().settings.onboardingDone && state().settings.autoRecord);
+        EXPECT_FALSE(state().settings.checkUpdatesAutomatically);
+        EXPECT_EQ(state().settings.language, each.expected);
+    }
+    platform::languages::setPreferredForTesting({});
+}
+
+} // namespace

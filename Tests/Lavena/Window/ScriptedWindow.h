@@ -1,0 +1,91 @@
+#pragma once
+
+#include "Lavena/Controls/Style.h"
+#include "Lavena/Window/MainWindow.h"
+#include "Tests/Lavena/Model/ScriptedApplication.h"
+#include "Tests/Lavena/OffscreenApplication.h"
+
+#include <QAbstractButton>
+#include <QDialog>
+#include <QKeyEvent>
+#include <QTimer>
+
+#include <functional>
+#include <memory>
+#include <string>
+
+/// The window of a ScriptedApplication, on a screen that nobody sees.
+class ScriptedWindow : public ScriptedApplication {
+protected:
+    ScriptedWindow() {
+        static const bool isPrepared = (lavena::Style::prepare(test::offscreenApplication()), true);
+        (void)isPrepared;
+    }
+
+    /// A meeting that is over, with an utterance of the others for each of these texts.
+    std::int64_t store(const std::string& title, const std::vector<std::string>& texts) {
+        lavena::TranscriptStore store(services.databasePath);
+        const auto id = store.createMeeting(title, loop.start - 3600 + double(++stored_)).id;
+        for (double at = 0; const std::string& text : texts) {
+            store.append({id, at, at + 1, lavena::Speaker::others, text, {}});
+            at += 2;
+        }
+        store.endMeeting(id, loop.start - 1800);
+        return id;
+    }
+    void open() {
+        start();
+        window = std::make_unique<lavena::MainWindow>(*model);
+        window->show();
+        pump();
+    }
+    /// Until the window shows what the model holds.
+    void pump() {
+        settle();
+        for (int i = 0; i < 3; ++i) QApplication::processEvents();
+    }
+
+    /// The visible widget of this type, or the first for which the condition holds.
+    template<class Widget = QWidget>
+    Widget* find(const std::function<bool(Widget&)>& fits = [](Widget&) { return true; }) const {
+        for (QWidget* each : window->findChildren<QWidget*>())
+            if (auto* widget = dynamic_cast<Widget*>(each); widget && widget->isVisible() && fits(*widget))
+                return widget;
+        return nullptr;
+    }
+    QAbstractButton* button(const std::string& title) const {
+        return find<QAbstractButton>([&](QAbstractButton& button) {
+            return button.text().toStdString() == title || button.accessibleName().toStdString() == title;
+        });
+    }
+
+    static void press(QWidget* widget, int key, Qt::KeyboardModifiers modifiers = {},
+                      const QString& text = {}) {
+        widget->setFocus();
+        for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+            QKeyEvent event(type, key, modifiers, text);
+            QApplication::sendEvent(widget, &event);
+        }
+    }
+
+    /// Runs what asks the user something, and answers. Gives whether it asked.
+    static bool answering(const std::function<void(QDialog&)>& answer, const std::function<void()>& run) {
+        bool hasAsked = false;
+        QTimer timer;
+        QObject::connect(&timer, &QTimer::timeout, [&] {
+            auto* dialog = dynamic_cast<QDialog*>(QApplication::activeModalWidget());
+            if (!dialog) return;
+            hasAsked = true;
+            timer.stop();
+            answer(*dialog);
+        });
+        timer.start(1);
+        run();
+        return hasAsked;
+    }
+
+    std::unique_ptr<lavena::MainWindow> window;
+
+private:
+    int stored_ = 0;
+};

@@ -1,0 +1,86 @@
+#include "Lavena/Texts/L.h"
+#include "Lavena/Window/Sidebar.h"
+#include "Tests/Lavena/Window/ScriptedWindow.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+
+using namespace lavena;
+using testing::ElementsAre;
+
+namespace {
+
+class SidebarTests : public ScriptedWindow {
+protected:
+    Sidebar& sidebar() const { return *find<Sidebar>(); }
+    std::vector<std::string> rows() const {
+        std::vector<std::string> rows;
+        for (int row = 0; row < sidebar().model()->rowCount(); ++row)
+            rows.push_back(
+                sidebar().model()->index(row, 0).data(Qt::AccessibleTextRole).toString().toStdString());
+        return rows;
+    }
+    std::string dated(std::int64_t id, const std::string& count) const {
+        const auto meeting = std::ranges::find(state().meetings, id, &Meeting::id);
+        return meeting->title + ", " + L::shortDate(meeting->startedAt) + " · " + count;
+    }
+    /// Presses a key in the list; gives whether a question came up, and answers it.
+    bool ask(int key, bool isAccepted) {
+        return answering([=](QDialog& dialog) { isAccepted ? dialog.accept() : dialog.reject(); },
+                         [=, this] { press(&sidebar(), key); });
+    }
+};
+
+TEST_F(SidebarTests, ShowsTheMeetingsAndHowTheyStand) {
+    open();
+    EXPECT_THAT(rows(), ElementsAre("Setup", "Meetings", "No meetings"));
+    EXPECT_FALSE(sidebar().model()->flags(sidebar().model()->index(2, 0)) & Qt::ItemIsSelectable);
+
+    const auto older = store("Older", {}), newer = store("R&D <b>x</b>", {"One."});
+    record();
+    pump();
+    EXPECT_THAT(rows(), ElementsAre("Setup", "Meetings", state().meeting->title + ", In progress",
+                                    dated(newer, "1 utterance"), dated(older, "0 utterances")));
+    EXPECT_EQ(sidebar().currentIndex().row(), 2);
+    const auto live = state().recording.meeting;
+    stop();
+    pump();
+    EXPECT_EQ(rows()[2], dated(live, "0 utterances"));
+
+    sidebar().setCurrentIndex(sidebar().model()->index(4, 0));
+    EXPECT_EQ(state().meeting->id, older);
+    sidebar().setCurrentIndex(sidebar().model()->index(0, 0));
+    EXPECT_EQ(state().selection, SidebarItem::setup());
+
+    services.microphone = PermissionState::denied;
+    window.reset();
+    model = std::make_unique<Model>(services);
+    window = std::make_unique<MainWindow>(*model);
+    window->show();
+    EXPECT_EQ(rows()[0], "Setup, needs attention");
+}
+
+TEST_F(SidebarTests, TheDeleteKeyAsksAboutTheMeetingChosen) {
+    const auto other = store("Other", {"One."}), chosen = store("Chosen", {"One."});
+    open();
+    model->setSelection(SidebarItem::setup());
+    pump();
+    EXPECT_FALSE(ask(Qt::Key_Delete, true));
+
+    model->setSelection(SidebarItem{chosen});
+    pump();
+    EXPECT_TRUE(ask(Qt::Key_Delete, false));
+    pump();
+    EXPECT_THAT(titles(), ElementsAre("Chosen", "Other"));
+    EXPECT_TRUE(ask(Qt::Key_Delete, true));
+    pump();
+    EXPECT_THAT(titles(), ElementsAre("Other"));
+    EXPECT_EQ(state().selection, SidebarItem{other});
+    EXPECT_EQ(sidebar().currentIndex().row(), 2);
+
+    record();
+    pump();
+    EXPECT_FALSE(ask(Qt::Key_Delete, true)); // nothing could be deleted
+}
+
+} // namespace

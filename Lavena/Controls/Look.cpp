@@ -3,8 +3,10 @@
 #include "Lavena/Controls/Style.h"
 #include "Lavena/Controls/Symbols.h"
 
+#include <QComboBox>
 #include <QPainter>
 #include <QStyleOption>
+#include <QStyledItemDelegate>
 
 #include <algorithm>
 
@@ -38,7 +40,7 @@ void drawButton(const QStyleOption& option, QPainter& painter) {
     const bool isFlat = button && button->features & QStyleOptionButton::Flat;
     const bool isMain = button && button->features & QStyleOptionButton::DefaultButton;
     if (isMain)
-        Style::drawBox(painter, box, colour(Colour::accent, isEnabled(option) ? 1 : 0.4));
+        Style::drawBox(painter, box, colour(Colour::accent, isEnabled(option) ? 1 : 0.25));
     else if (!isFlat)
         Style::drawBox(painter, box, colour(Colour::raised), colour(Colour::hairline));
     drawTouch(option, painter, box);
@@ -61,10 +63,12 @@ void drawButtonLabel(const QStyleOptionButton& button, QPainter& painter) {
         box.setLeft(place.right() + 1 + gap);
     }
     const bool isMain = button.features & QStyleOptionButton::DefaultButton;
-    const bool isQuiet = button.features & QStyleOptionButton::Flat && isEnabled(button);
-    painter.setPen(isMain    ? colour(Colour::onAccent)
-                   : isQuiet ? colour(Colour::softer)
-                             : button.palette.color(QPalette::ButtonText));
+    const bool isQuiet = button.features & QStyleOptionButton::Flat;
+    QColor pen = isMain && isEnabled(button) ? colour(Colour::onAccent)
+                 : isQuiet                   ? colour(Colour::softer)
+                                             : button.palette.color(QPalette::Active, QPalette::ButtonText);
+    if (!isEnabled(button)) pen.setAlphaF(0.4f);
+    painter.setPen(pen);
     painter.drawText(box, Qt::AlignCenter | Qt::TextShowMnemonic, button.text);
 }
 
@@ -94,6 +98,41 @@ void drawMark(const QStyleOption& option, QPainter& painter, bool isRound) {
     } else {
         drawSymbol(painter, box, Symbol::checkmark, colour(Colour::onAccent));
     }
+}
+
+void drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) {
+    const QRect all = item.rect;
+    const auto place = [&](const QRect& box) { return QStyle::visualRect(item.direction, all, box); };
+    if (item.menuItemType == QStyleOptionMenuItem::Separator)
+        return painter.fillRect(all.x(), all.center().y(), all.width(), 1, colour(Colour::hairline));
+    if (item.state & QStyle::State_Selected && isEnabled(item))
+        Style::drawBox(painter, QRectF(all).adjusted(step(0.75), 0, -step(0.75), 0),
+                       colour(Colour::accent, 0.15), Qt::transparent, Style::cornerRadius() - 2);
+
+    QRect box = all.adjusted(step(2.5), 0, -step(2.5), 0);
+    const int symbol = Style::symbolSize();
+    const double strength = isEnabled(item) ? 1 : 0.4;
+    if (item.menuHasCheckableItems || item.maxIconWidth > 0) {
+        const QRect first = place({box.x(), box.y(), symbol, box.height()});
+        if (item.checked)
+            drawSymbol(painter, first, Symbol::checkmark, colour(Colour::text, strength));
+        else if (!item.icon.isNull())
+            item.icon.paint(&painter, first, Qt::AlignCenter,
+                            isEnabled(item) ? QIcon::Normal : QIcon::Disabled);
+        box.setLeft(box.left() + symbol + step(1.5));
+    }
+    if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
+        drawSymbol(painter, place({box.right() - symbol + 1, box.y(), symbol, box.height()}),
+                   Symbol::chevronRight, colour(Colour::softer, strength));
+    const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextShowMnemonic;
+    const bool isMirrored = item.direction == Qt::RightToLeft;
+    painter.setFont(item.font);
+    painter.setPen(colour(Colour::text, strength));
+    painter.drawText(place(box), flags | (isMirrored ? Qt::AlignRight : Qt::AlignLeft),
+                     item.text.section('\t', 0, 0));
+    painter.setPen(colour(Colour::softer, strength));
+    painter.drawText(place(box), flags | (isMirrored ? Qt::AlignLeft : Qt::AlignRight),
+                     item.text.section('\t', 1));
 }
 
 void drawScrollBar(const QStyleOptionSlider& option, QPainter& painter, const QRect& slider) {
@@ -133,6 +172,13 @@ void drawArrow(QPainter& painter, const QRectF& box, bool isUp, const QColor& co
 
 } // namespace
 
+void Look::polish(QWidget* widget) {
+    QProxyStyle::polish(widget);
+    // By itself it draws its choices without asking the style.
+    if (auto* combo = dynamic_cast<QComboBox*>(widget))
+        combo->setItemDelegate(new QStyledItemDelegate(combo));
+}
+
 void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                          const QWidget* widget) const {
     switch (element) {
@@ -152,8 +198,21 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, Q
     case PE_FrameLineEdit:  // part of the panel
     case PE_FrameFocusRect: // each control shows its own
     case PE_FrameButtonBevel:
-    case PE_FrameMenu:
         return;
+    case PE_Frame: // of lists, texts and a combo box's choices
+        return Style::drawBox(*painter, option->rect, Qt::transparent, colour(Colour::hairline), 0);
+    case PE_PanelItemViewItem: {
+        const auto* item = qstyleoption_cast<const QStyleOptionViewItem*>(option);
+        const bool isAlone = !item || item->viewItemPosition == QStyleOptionViewItem::OnlyOne;
+        if (option->state & State_Selected)
+            Style::drawBox(*painter, option->rect, colour(Colour::accent, 0.15), Qt::transparent,
+                           isAlone ? 6 : 0);
+        return;
+    }
+    case PE_PanelMenu:
+        return painter->fillRect(option->rect, colour(Colour::raised));
+    case PE_FrameMenu:
+        return Style::drawBox(*painter, option->rect, Qt::transparent, colour(Colour::hairline), 0);
     case PE_IndicatorCheckBox:
         return drawMark(*option, *painter, false);
     case PE_IndicatorRadioButton:
@@ -170,6 +229,13 @@ void Look::drawControl(ControlElement element, const QStyleOption* option, QPain
         return drawButtonLabel(*qstyleoption_cast<const QStyleOptionButton*>(option), *painter);
     case CE_MenuBarEmptyArea:
         return;
+    case CE_ItemViewItem: {
+        QStyleOptionViewItem item = *qstyleoption_cast<const QStyleOptionViewItem*>(option);
+        item.palette.setColor(QPalette::HighlightedText, item.palette.color(QPalette::Text));
+        return QProxyStyle::drawControl(element, &item, painter, widget);
+    }
+    case CE_MenuItem:
+        return drawMenuItem(*qstyleoption_cast<const QStyleOptionMenuItem*>(option), *painter);
     case CE_MenuBarItem: {
         const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
         if (option->state & State_Selected && isEnabled(*option))
@@ -239,6 +305,17 @@ QSize Look::sizeFromContents(ContentsType type, const QStyleOption* option, cons
         return {step(30), step(2)};
     case CT_ToolButton:
         return contents + QSize(step(2), step(2));
+    case CT_ItemViewItem:
+        return QProxyStyle::sizeFromContents(type, option, contents, widget) + QSize(step(1), step(1.5));
+    case CT_MenuItem: {
+        const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        if (item->menuItemType == QStyleOptionMenuItem::Separator) return {step(2), step(2)};
+        const bool hasFirst = item->menuHasCheckableItems || item->maxIconWidth > 0;
+        const bool hasShortcut = item->text.contains('\t');
+        return {contents.width() + step(5) + (hasFirst ? Style::symbolSize() + step(1.5) : 0) +
+                    (hasShortcut ? step(6) : 0),
+                item->fontMetrics.height() + step(2)};
+    }
     case CT_MenuBarItem:
         return contents + QSize(step(3.5), step(2));
     default:
@@ -296,7 +373,12 @@ int Look::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWid
     case PM_MenuBarHMargin:
     case PM_MenuBarVMargin:
     case PM_MenuBarItemSpacing:
+    case PM_MenuHMargin:
         return 0;
+    case PM_MenuVMargin:
+        return step(1);
+    case PM_MenuPanelWidth:
+        return 1;
     case PM_ScrollBarExtent:
         return 12;
     case PM_ScrollBarSliderMin:

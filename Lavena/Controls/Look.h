@@ -9,6 +9,8 @@ class Look : public QProxyStyle {
 public:
     explicit Look(const QString& desktopStyle) : QProxyStyle(desktopStyle) {}
 
+    using QProxyStyle::polish;
+    void polish(QWidget* widget) override;
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                        const QWidget* widget) const override;
     void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,

@@ -314,10 +314,16 @@ void TextColumn::paintRow(QPainter& painter, std::size_t index, int top) {
     context.palette.setColor(QPalette::Text, Style::colour(Style::Colour::text));
     const auto mark = [&](int from, int to, const QColor& back, const QColor& front) {
         QAbstractTextDocumentLayout::Selection selection;
-        selection.cursor = between(*row.text, from, to);
         selection.format.setBackground(back);
         selection.format.setForeground(front);
-        context.selections.append(selection);
+        // Paragraph by paragraph: their ends would be marked as if they were letters.
+        for (QTextBlock block = row.text->begin(); block.isValid(); block = block.next()) {
+            const int start = std::max(from, block.position()),
+                      end = std::min(to, block.position() + block.length() - 1);
+            if (start >= end) continue;
+            selection.cursor = between(*row.text, start, end);
+            context.selections.append(selection);
+        }
     };
     const auto [from, to] = std::minmax(anchor_, cursor_);
     if (from != to && from.row <= index && index <= to.row)

@@ -118,7 +118,9 @@ public:
                const QModelIndex& index) const override {
         const int row = index.row();
         const bool isSelected = option.state & QStyle::State_Selected;
-        QRectF box = QRectF(option.rect).adjusted(step(1.75), 1, -step(1.75), -1);
+        // A scroll bar keeps enough distance by itself.
+        const bool hasScrollBar = option.widget->width() > option.rect.width();
+        QRectF box = QRectF(option.rect).adjusted(step(1.75), 1, hasScrollBar ? 0 : -step(1.75), -1);
         if (isSelected)
             Style::drawBox(*painter, box, Style::colour(Colour::accent, 0.12));
         else if (option.state & QStyle::State_MouseOver && option.state & QStyle::State_Enabled)

@@ -17,6 +17,8 @@ protected:
         loop.start = platform::calendar::fromLocal(tomorrow);
         change([](LavenaSettings& settings) { settings.autoRecord = true; });
     }
+    const test::ScopedTimeZone zone{"UTC"}; // no day has a missing hour
+
     /// To that time of the day.
     void goOnUntil(int hour, int minute) { pass(hour * 3600 + minute * 60 - loop.nowSeconds()); }
     std::string day(const std::string& title) const {

@@ -6,14 +6,6 @@
 
 namespace lavena {
 
-namespace {
-
-AudioCaptureError captureError(const platform::AudioError& error) {
-    return AudioCaptureError(AudioCaptureError::Case::engine, error.what());
-}
-
-} // namespace
-
 void SystemAudioCapture::start() {
     try {
         audio_.start(
@@ -21,10 +13,11 @@ void SystemAudioCapture::start() {
                 onSamples({{buffer.floatChannelData(0), buffer.frameLength()}, time});
             },
             [this](const platform::AudioError& error) {
-                onError(std::make_exception_ptr(captureError(error)));
+                onError(std::make_exception_ptr(
+                    AudioCaptureError(AudioCaptureError::Case::engine, error.what())));
             });
-    } catch (const platform::AudioError& error) {
-        throw captureError(error);
+    } catch (const platform::AudioError&) {
+        throw AudioCaptureError(AudioCaptureError::Case::noDisplay);
     }
 }
 

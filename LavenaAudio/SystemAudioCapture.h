@@ -7,7 +7,7 @@ namespace lavena {
 
 /// What the other programs play: during a call, the other people. It goes on after a restart of the sound
 /// server. When that isn't back within 10 s, `onError` hears AudioCaptureError::engine and no sound follows.
-/// start() throws AudioCaptureError. One thread, but for its own callbacks.
+/// start() throws AudioCaptureError::noDisplay. One thread, but for its own callbacks.
 class SystemAudioCapture : public AudioSource {
 public:
     ~SystemAudioCapture() override { stop(); }

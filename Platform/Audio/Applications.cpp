@@ -5,6 +5,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
 
+#include <algorithm>
 #include <iomanip>
 #include <iterator>
 #include <sstream>
@@ -23,13 +24,31 @@ std::string valueOf(const std::string& key, const std::string& entry) {
     return "";
 }
 
-/// The file name of the program that a desktop entry starts: env NAME=value "/opt/The Program/program" %U.
-std::string programOf(const std::string& command) {
-    std::istringstream words(command);
+/// What a desktop entry starts: env NAME=value "/opt/The Program/program" --new file %U.
+struct Command {
+    std::string program; ///< its file's name
+    std::vector<std::string> operands;
+};
+
+Command commandOf(const std::string& entry) {
+    Command command;
+    std::istringstream words(valueOf("Exec", entry));
     for (std::string word; words >> std::quoted(word);) {
-        if (word != "env" && word.find('=') == std::string::npos) return Path(word).filename();
+        if (!command.program.empty()) {
+            if (!word.starts_with('-') && !word.starts_with('%')) command.operands.push_back(word);
+        } else if (word != "env" && word.find('=') == std::string::npos) {
+            command.program = Path(word).filename();
+        }
     }
-    return "";
+    return command;
+}
+
+/// An interpreter belongs to the entry only with the program that the entry gives it.
+bool starts(const std::string& entry, const std::string& program, const std::vector<std::string>& arguments) {
+    const Command command = commandOf(entry);
+    return command.program == program && std::ranges::all_of(command.operands, [&](const auto& operand) {
+               return std::ranges::find(arguments, operand) != arguments.end();
+           });
 }
 
 std::vector<Path> entryFolders() {
@@ -40,10 +59,10 @@ std::vector<Path> entryFolders() {
     return folders;
 }
 
-/// Empty for an entry that can't be read: the others still can.
-std::string contentOf(const Path& entry) {
+/// Empty for a file that can't be read: others still can.
+std::string contentOf(const Path& file) {
     try {
-        return files::read(entry);
+        return files::read(file);
     } catch (const FileError&) {
         return "";
     }
@@ -63,12 +82,13 @@ std::vector<Path> entries() {
 }
 
 /// By the name of an executable or of a package, which is its desktop entry's as well.
-std::optional<Application> applicationNamed(const std::string& name) {
+std::optional<Application> applicationNamed(const std::string& name,
+                                            const std::vector<std::string>& arguments = {}) {
     if (name.empty()) return std::nullopt;
     if (const auto* known = knownApplication(name)) return Application{known->identifier, known->name};
     for (const auto& file : entries()) {
         const auto entry = contentOf(file);
-        if (file.stem() != name && programOf(valueOf("Exec", entry)) != name) continue;
+        if (file.stem() != name && !starts(entry, name, arguments)) continue;
         // Helpers of the desktop and tools for a terminal are no applications to a user.
         if (valueOf("NoDisplay", entry) == "true" || valueOf("Terminal", entry) == "true") continue;
         return Application{file.stem(), valueOf("Name", entry)};
@@ -78,19 +98,20 @@ std::optional<Application> applicationNamed(const std::string& name) {
 
 } // namespace
 
-std::optional<Application> applicationOfExecutable(const Path& path) {
+std::optional<Application> applicationOfExecutable(const Path& path,
+                                                   const std::vector<std::string>& arguments) {
     // A Snap package lies in a folder with its name: /snap/name/revision/...
     if (path.string().starts_with("/snap/")) {
         if (auto application = applicationNamed(*std::next(path.begin(), 2))) return application;
     }
-    return applicationNamed(path.filename());
+    return applicationNamed(path.filename(), arguments);
 }
 
 std::set<std::string> installedApplications() {
     std::set<std::string> identifiers;
     for (const auto& entry : entries()) {
         const auto* known = knownApplication(entry.stem());
-        if (!known) known = knownApplication(programOf(valueOf("Exec", contentOf(entry))));
+        if (!known) known = knownApplication(commandOf(contentOf(entry)).program);
         if (known) identifiers.insert(known->identifier);
     }
     return identifiers;
@@ -120,7 +141,10 @@ std::optional<Application> applicationOfProcess(std::int32_t pid) {
     } catch (const FileError&) {
         // Not ours to look into; its program is still known.
     }
-    return applicationOfExecutable(executableOfProcess(pid));
+    std::vector<std::string> arguments;
+    std::istringstream words(contentOf(process / "cmdline"));
+    for (std::string word; std::getline(words, word, '\0');) arguments.push_back(word);
+    return applicationOfExecutable(executableOfProcess(pid), arguments);
 }
 
 } // namespace platform

@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 namespace platform {
 
@@ -22,7 +23,8 @@ struct Application {
 /// The application that a process, or an executable, belongs to; absent for what has no desktop entry and is
 /// no known call application. Reads files: keep the answer. Never fails; any thread.
 std::optional<Application> applicationOfProcess(std::int32_t pid);
-std::optional<Application> applicationOfExecutable(const Path& path);
+std::optional<Application> applicationOfExecutable(const Path& path,
+                                                   const std::vector<std::string>& arguments = {});
 
 /// Identifiers of the call applications and browsers that have a desktop entry here. Reads many files. Never
 /// fails; any thread.

@@ -4,6 +4,7 @@
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleConverter.h"
 #include "Platform/Audio/SoundServer.h"
+#include "Platform/Audio/SoundTrack.h"
 #include "Platform/System/Date.h"
 
 #include <algorithm>
@@ -13,6 +14,8 @@
 #include <limits>
 #include <map>
 #include <mutex>
+#include <optional>
+#include <span>
 #include <thread>
 #include <utility>
 
@@ -20,9 +23,8 @@ namespace platform {
 
 namespace {
 
-constexpr double sampleRate = 16'000;
 constexpr std::size_t bufferFrames = 1600;
-constexpr double bufferSeconds = bufferFrames / sampleRate;
+constexpr double bufferSeconds = bufferFrames / SoundTrack::sampleRate;
 /// The mix ends so far behind the present: the server sends sound in pieces of some 50 ms.
 constexpr double reserve = 0.2;
 
@@ -32,18 +34,20 @@ struct Playback {
     float level = 1; ///< that undoes how far it's turned down
 };
 
-/// What one program plays, as 16 kHz mono, on its way into the mix.
+/// What one program plays, on its way into the mix.
 class Voice {
 public:
-    Voice(std::shared_ptr<SoundServer> server, const Playback& playback)
+    /// The mix is made up to the time `mixed`.
+    Voice(std::shared_ptr<SoundServer> server, const Playback& playback, double mixed)
         : stream_(std::move(server), "Other programs", playback.source),
-          converter_(playback.source.format.rate, sampleRate),
+          converter_(playback.source.format.rate, SoundTrack::sampleRate),
           channels_(playback.source.channels.channels),
           level_(playback.level),
-          nextLevel_(playback.level) {}
+          nextLevel_(playback.level),
+          track_(mixed) {}
 
     bool hasEnded() const { return !PA_STREAM_IS_GOOD(stream_.state()); }
-    bool isOver() const { return hasEnded() && waiting_.empty(); }
+    bool isOver() const { return hasEnded() && track_.isEmpty(); }
 
     /// What comes next may have been recorded before the change: better too quiet for a moment than a hundred
     /// times too loud.
@@ -60,52 +64,21 @@ public:
         end_ = stream_.read(recorded_);
     }
 
-    /// Makes it ready for the mix, which is made up to the time `mixed`. Returns the time up to which it can
-    /// be, for all that this voice will say.
-    double prepare(double mixed) {
+    /// Makes it ready. Returns how far the mix can be made, for all that this voice will say.
+    double prepare() {
         if (!end_) return std::numeric_limits<double>::infinity();
-        const double next = mixed + static_cast<double>(waiting_.size()) / sampleRate;
-        const double late =
-            *end_ - static_cast<double>(recorded_.size() / channels_) / converter_.sourceRate() - next;
-        // The server's times are some 30 ms off, its pieces follow each other without a gap.
-        const bool isGap = late > 0.25;
-        if (recorded_.empty()) return isGap ? *end_ : next;
-
-        if (isGap || !isPlaying_) {
-            waiting_.resize(waiting_.size() + static_cast<std::size_t>(std::max(0.0, late) * sampleRate));
-            drift_ = 0;
-        } else {
-            drift_ += (late - drift_) / 32;
-        }
-        isPlaying_ = true;
-        convert();
-        return mixed + static_cast<double>(waiting_.size()) / sampleRate;
+        std::vector<float> mono(recorded_.size() / channels_), converted;
+        for (std::size_t i = 0; i < mono.size() * channels_; ++i) mono[i / channels_] += recorded_[i];
+        for (float& sample : mono) sample *= level_ / static_cast<float>(channels_);
+        if (*end_ > levelChanged_ + 0.2) level_ = nextLevel_;
+        converter_.convert(mono, converted);
+        track_.add(converted, *end_);
+        return track_.knownUntil();
     }
 
-    /// Adds the next 0.1 s to the mix.
-    void addTo(float* mix) {
-        const auto count = std::min(waiting_.size(), bufferFrames);
-        for (std::size_t frame = 0; frame < count; ++frame) mix[frame] += waiting_[frame];
-        isPlaying_ = count == bufferFrames;
-
-        // A sound card's clock runs a little faster or slower than ours. The difference is left out or said
-        // twice frame by frame, which nobody hears.
-        auto used = static_cast<std::ptrdiff_t>(count);
-        if (drift_ < -0.01 && waiting_.size() > count) ++used;
-        if (drift_ > 0.01 && isPlaying_) --used;
-        waiting_.erase(waiting_.begin(), waiting_.begin() + used);
-    }
+    void mixInto(std::span<float> mix) { track_.mixInto(mix); }
 
 private:
-    void convert() {
-        std::vector<float> mono(recorded_.size() / channels_);
-        for (std::size_t i = 0; i < mono.size() * channels_; ++i) mono[i / channels_] += recorded_[i];
-        const float share = level_ / static_cast<float>(channels_);
-        for (float& sample : mono) sample *= share;
-        converter_.convert(mono, waiting_);
-        if (*end_ > levelChanged_ + 0.2) level_ = nextLevel_;
-    }
-
     SoundStream stream_;
     SampleConverter converter_;
     std::size_t channels_;
@@ -113,9 +86,7 @@ private:
     double levelChanged_ = 0;     ///< when it was known
     std::vector<float> recorded_; ///< as the server sent it
     std::optional<double> end_;   ///< when the sample behind it is to be heard
-    std::vector<float> waiting_;  ///< converted; its place is where the mix ends
-    bool isPlaying_ = false;      ///< the mix ends in the midst of it
-    double drift_ = 0;            ///< seconds by which it is mixed too early
+    SoundTrack track_;
 };
 
 /// The channels of an output that a program plays into: those of its own names. The server gives one channel
@@ -204,9 +175,8 @@ struct OtherProgramsAudio::Capture {
     }
 
     void run(const std::stop_token& stop) {
-        AVAudioPCMBuffer mix(AVAudioFormat::standard(sampleRate, 1), bufferFrames);
+        AVAudioPCMBuffer mix(AVAudioFormat::standard(SoundTrack::sampleRate, 1), bufferFrames);
         mix.setFrameLength(bufferFrames);
-        double mixed = clocks::steadySeconds() - reserve;
         while (rest(stop)) {
             const auto server = connection.get();
             if (!server && !connection.isRecovering()) {
@@ -217,9 +187,9 @@ struct OtherProgramsAudio::Capture {
             for (auto& [index, voice] : voices) voice.receive();
             if (server && changed.exchange(false)) follow(server);
             double known = clocks::steadySeconds() - reserve;
-            for (auto& [index, voice] : voices) known = std::min(known, voice.prepare(mixed));
+            for (auto& [index, voice] : voices) known = std::min(known, voice.prepare());
             for (; mixed + bufferSeconds <= known && !stop.stop_requested(); mixed += bufferSeconds) {
-                fill(mix.floatChannelData(0));
+                fill({mix.floatChannelData(0), bufferFrames});
                 onBuffer(mix, mixed);
             }
         }
@@ -244,13 +214,13 @@ struct OtherProgramsAudio::Capture {
                 continue;
             }
             voices.erase(index);
-            voices.try_emplace(index, server, playback);
+            voices.try_emplace(index, server, playback, mixed);
         }
     }
 
-    void fill(float* mix) {
-        std::fill_n(mix, bufferFrames, 0.0f);
-        for (auto& [index, voice] : voices) voice.addTo(mix);
+    void fill(std::span<float> mix) {
+        std::ranges::fill(mix, 0.0f);
+        for (auto& [index, voice] : voices) voice.mixInto(mix);
         std::erase_if(voices, [](const auto& each) { return each.second.isOver(); });
     }
 
@@ -258,7 +228,8 @@ struct OtherProgramsAudio::Capture {
     ErrorHandler onError;
     std::atomic<bool> changed = true; ///< what the programs play, since follow() looked
     LastingSoundServer connection;
-    std::map<std::uint32_t, Voice> voices; ///< by the number of the playback stream
+    std::map<std::uint32_t, Voice> voices;            ///< by the number of the playback stream
+    double mixed = clocks::steadySeconds() - reserve; ///< up to there the mix is handed over
     std::jthread thread;
 };
 

@@ -117,6 +117,21 @@ private:
     Path path_;
 };
 
+/// Calls `readOn` with what is done so far, until all is there or the file ends.
+template<class ReadOn>
+std::size_t readWhole(const Path& path, std::size_t size, const ReadOn& readOn) {
+    std::size_t done = 0;
+    while (done < size) {
+        const ssize_t got = readOn(done);
+        if (got == 0) break;
+        if (got > 0)
+            done += static_cast<std::size_t>(got);
+        else if (errno != EINTR)
+            fail("read", path);
+    }
+    return done;
+}
+
 void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t rights) {
     File source(from, File::Mode::read);
     File target(to, File::Mode::create);
@@ -404,30 +419,16 @@ File::~File() {
 }
 
 std::size_t File::read(void* buffer, std::size_t size) {
-    std::size_t done = 0;
-    while (done < size) {
-        ssize_t got = ::read(descriptor_, static_cast<char*>(buffer) + done, size - done);
-        if (got == 0) break;
-        if (got > 0)
-            done += static_cast<std::size_t>(got);
-        else if (errno != EINTR)
-            fail("read", path_);
-    }
-    return done;
+    return readWhole(path_, size, [&](std::size_t done) {
+        return ::read(descriptor_, static_cast<char*>(buffer) + done, size - done);
+    });
 }
 
 std::size_t File::readAt(std::uint64_t offset, void* buffer, std::size_t size) const {
-    std::size_t done = 0;
-    while (done < size) {
-        ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + done, size - done,
-                            static_cast<off_t>(offset + done));
-        if (got == 0) break;
-        if (got > 0)
-            done += static_cast<std::size_t>(got);
-        else if (errno != EINTR)
-            fail("read", path_);
-    }
-    return done;
+    return readWhole(path_, size, [&](std::size_t done) {
+        return pread(descriptor_, static_cast<char*>(buffer) + done, size - done,
+                     static_cast<off_t>(offset + done));
+    });
 }
 
 void File::write(const void* data, std::size_t size) {

@@ -41,6 +41,7 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     entry("org.example.Recorder.desktop",
           "Name=Sound Recorder\nExec=env LANGUAGE=pl /usr/bin/recorder --new %U\n");
     entry("talk-beta.desktop", "Name=Small Talk\nExec=\"/opt/Small Talk/talk\" %U\n");
+    entry("org.example.Notes.desktop", "Name=Notes\nExec=/usr/bin/python3.11 -u /opt/notes.py %U\n");
     entry("org.example.Helper.desktop", "Name=Helper\nNoDisplay=true\nExec=helper\n");
     const test::ScopedEnvironment own("XDG_DATA_HOME", "/nowhere"),
         shared("XDG_DATA_DIRS", "/none:" + data.path().string());
@@ -51,6 +52,9 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     EXPECT_EQ(applicationOfExecutable("/opt/Small Talk/talk"), (Application{"talk-beta", "Small Talk"}));
     EXPECT_EQ(applicationOfExecutable("/usr/bin/helper"), std::nullopt);
     EXPECT_EQ(applicationOfExecutable("/usr/bin/pacat"), std::nullopt);
+    EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"python3", "/opt/notes.py", "a.txt"}),
+              (Application{"org.example.Notes", "Notes"}));
+    EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"python3", "/opt/other.py"}), std::nullopt);
     EXPECT_EQ(applicationOfExecutable(""), std::nullopt);
     EXPECT_EQ(applicationOfExecutable("/opt/google/chrome/chrome"),
               (Application{"com.google.Chrome", "Google Chrome"}));

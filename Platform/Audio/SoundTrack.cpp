@@ -1,0 +1,48 @@
+#include "Platform/Audio/SoundTrack.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace platform {
+
+namespace {
+
+constexpr double tolerance = 0.25; ///< more than the times are ever off
+
+} // namespace
+
+void SoundTrack::add(std::span<const float> samples, double end) {
+    const double late = end - static_cast<double>(samples.size()) / sampleRate - this->end();
+    if (samples.empty()) {
+        known_ = late > tolerance ? end : this->end();
+        return;
+    }
+    if (late > tolerance || !isPlaying_) {
+        waiting_.resize(waiting_.size() + static_cast<std::size_t>(std::max(0.0, late) * sampleRate));
+        drift_ = std::min(0.0, late);
+    } else {
+        drift_ += (late - drift_) / 32;
+    }
+    waiting_.insert(waiting_.end(), samples.begin(), samples.end());
+    isPlaying_ = true;
+    known_ = this->end();
+}
+
+void SoundTrack::mixInto(std::span<float> mix) {
+    const auto count = std::min(waiting_.size(), mix.size());
+    for (std::size_t i = 0; i < count; ++i) mix[i] += waiting_[i];
+    mixed_ += static_cast<double>(mix.size()) / sampleRate;
+    isPlaying_ = count == mix.size();
+
+    // A sound card's clock runs a little faster or slower than ours. The difference is left out or said twice
+    // sample by sample, which nobody hears.
+    std::size_t used = count;
+    if (drift_ > 0.01 && isPlaying_) --used;
+    if (drift_ < -0.01 && used < waiting_.size()) ++used;
+    // What stands later than that, after a time that was wrong, catches up in the next pause.
+    for (; drift_ < -0.1 && used < waiting_.size() && std::abs(waiting_[used]) < 0.001f; ++used)
+        drift_ += 1 / sampleRate;
+    waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<std::ptrdiff_t>(used));
+}
+
+} // namespace platform

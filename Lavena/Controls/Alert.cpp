@@ -7,13 +7,21 @@
 #include <QCheckBox>
 #include <QDialog>
 #include <QHBoxLayout>
+#include <QPointer>
 #include <QVBoxLayout>
 
 namespace lavena {
 
 Alert::Answer Alert::ask(QWidget* parent) const {
     using Style::step;
+    static QPointer<QDialog> open; // the tray's menu works on while a question stands there
+    if (open) {
+        open->raise();
+        open->activateWindow();
+        return {};
+    }
     QDialog dialog(parent);
+    open = &dialog;
     dialog.setWindowTitle(plain(title));
     auto* column = new QVBoxLayout(&dialog);
     column->setContentsMargins(step(5), step(5), step(5), step(4));

@@ -17,7 +17,8 @@ struct Alert {
         bool isAccepted = false, isSuppressed = false; ///< the latter only when accepted
         explicit operator bool() const { return isAccepted; }
     };
-    /// Waits for the answer while the loop goes on. Comes to the front of all programs.
+    /// Waits for the answer while the loop goes on. Comes to the front of all programs. While another
+    /// question is open, that one does, and this counts as refused.
     Answer ask(QWidget* parent = nullptr) const;
 };
 

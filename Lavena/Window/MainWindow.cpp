@@ -103,8 +103,8 @@ struct MainWindow::Parts {
 MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     Parts& parts = *parts_;
     setWindowTitle("Lavena");
-    setMinimumSize(960, 580);
-    resize(1120, 720);
+    setMinimumSize(std::max(960, step(200)), std::max(580, step(121)));
+    resize(std::max(1120, step(234)), std::max(720, step(150)));
 
     auto* top = new Ground(Style::Colour::sidebar, true);
     auto* line = new QHBoxLayout(top);
@@ -118,10 +118,10 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
 
     auto* transcript = new TranscriptView(model);
     auto* chat = new ChatView(model);
-    transcript->setMinimumWidth(360);
-    chat->setMinimumWidth(340);
+    transcript->setMinimumWidth(step(75));
+    chat->setMinimumWidth(step(71));
     auto* meeting = makeSplitter({transcript, chat});
-    meeting->setSizes({460, 420});
+    meeting->setSizes({step(96), step(88)});
     parts.meeting = meeting;
 
     parts.detail = new QStackedWidget;
@@ -136,7 +136,7 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     column->addWidget(parts.detail, 1);
 
     auto* left = new Ground(Style::Colour::sidebar);
-    left->setMinimumWidth(210);
+    left->setMinimumWidth(step(44));
     auto* meetings = new QVBoxLayout(left);
     meetings->setContentsMargins({});
     meetings->addWidget(new Sidebar(model));

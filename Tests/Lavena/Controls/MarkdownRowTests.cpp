@@ -59,7 +59,8 @@ TEST_F(MarkdownRowTests, ATableKeepsItsColumnsWhateverARowLacks) {
 TEST_F(MarkdownRowTests, HalfWrittenMarkdownIsDrawn) {
     const std::string whole =
         "## He*a*d\n\n- a [link](https://a.pl \"t\") and **bold ~~x~~**\n  1. `code`\n\n"
-        "| A | B |\n|:-|-:|\n| *1* | [2](x) |\n\n```cpp\nint i;\n```\n> q\n***\nZażółć 👩‍👩‍👧 "
+        "| A | B |\n|:-|-:|\n| *1* | [2](x) |\n\n```cpp\nint i;\n```\n> q\n***\nZażółć "
+        "👩‍👩‍👧 "
         "end";
     QImage image(300, 300, QImage::Format_ARGB32_Premultiplied);
     QPainter painter(&image);

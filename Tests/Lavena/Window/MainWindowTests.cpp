@@ -3,10 +3,12 @@
 #include "Lavena/Texts/L.h"
 #include "Lavena/Window/Banners.h"
 #include "Lavena/Window/Onboarding.h"
+#include "Lavena/Window/StartFlow.h"
 #include "Lavena/Window/TranscriptView.h"
 #include "Platform/Text/Languages.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
+#include <QAccessible>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
@@ -72,6 +74,37 @@ TEST_F(MainWindowTests, WhatIsRecordedIsNeverOutOfSight) {
     EXPECT_TRUE(button(L::startMeeting()));
 }
 
+TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
+    const auto meeting = store("Plan", std::vector<std::string>(60, "Something."));
+    open();
+    model->showError("Something is wrong.");
+    const auto check = [this] {
+        pump();
+        std::set<QWidget*> reached;
+        window->setFocus();
+        for (int i = 0; i < 200; ++i) {
+            QWidget* current = window->focusWidget();
+            if (current != window.get() && !reached.insert(current).second) break;
+            press(current, Qt::Key_Tab);
+        }
+        for (QWidget* each : window->findChildren<QWidget*>()) {
+            if (!each->isVisible() || !each->isEnabled() || !(each->focusPolicy() & Qt::TabFocus)) continue;
+            const auto* said = QAccessible::queryAccessibleInterface(each);
+            SCOPED_TRACE(said->text(QAccessible::Name).toStdString() + " " + typeid(*each).name());
+            EXPECT_NE(said->text(QAccessible::Name), "");
+            EXPECT_TRUE(reached.contains(each));
+        }
+        EXPECT_GT(reached.size(), 2u);
+    };
+    model->setSelection(SidebarItem{meeting});
+    check();
+    model->setSelection(SidebarItem::setup());
+    for (const SetupPane pane : allSetupPanes) {
+        model->setSetupPane(pane);
+        check();
+    }
+}
+
 TEST_F(MainWindowTests, MessagesStayUntilTheyAreClosed) {
     open();
     EXPECT_FALSE(find<MessageBanner>());
@@ -113,6 +146,14 @@ TEST_F(MainWindowTests, AStartByHandAsksForTheOthersConsent) {
             [this] { button(L::startMeeting())->click(); });
     };
     EXPECT_TRUE(start(false));
+    EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_TRUE(answering(
+        [this](QDialog& dialog) {
+            StartFlow::run(*model, [] {}); // from the tray
+            EXPECT_EQ(QApplication::activeModalWidget(), &dialog);
+            dialog.reject();
+        },
+        [this] { button(L::startMeeting())->click(); }));
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_TRUE(state().settings.consentReminder); // the check box belongs to the other answer
     EXPECT_TRUE(start(true));

@@ -95,8 +95,9 @@ void AppDelegate::launch(bool isAtLogin) {
 void AppDelegate::showLabel(bool isAtLogin, int patience) {
     if (patience > 0 && !isPanelThere())
         return mailbox_->after(1, [this, isAtLogin, patience] { showLabel(isAtLogin, patience - 1); });
+    const bool isSeen = QSystemTrayIcon::isSystemTrayAvailable(); // before the panel asks for the icon
     label_ = std::make_unique<MenuBarLabel>(model_, *menu_, [this] { openPanel(); });
-    if (!isAtLogin || model_.needsSetup() || !QSystemTrayIcon::isSystemTrayAvailable()) openPanel();
+    if (!isAtLogin || model_.needsSetup() || !isSeen) openPanel();
 }
 
 void AppDelegate::openPanel(const std::string& activationToken) {

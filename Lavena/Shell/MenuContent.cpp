@@ -75,7 +75,7 @@ std::string MenuContent::statusLine() const {
 
 /// Panels draw the menu themselves. There "_" marks a key, and Qt makes one of the first "&".
 QString MenuContent::textOf(std::string_view text) {
-    if (!platformMenu()) return plainForButton(text);
+    if (!platformMenu() || text.empty()) return plainForButton(text);
     return "&" + plain(text).replace("_", "__");
 }
 

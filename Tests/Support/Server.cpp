@@ -10,7 +10,8 @@
 namespace test {
 
 std::unique_ptr<platform::ChildProcess> startServer(std::vector<std::string> command,
-                                                    const platform::Path& home, std::string_view input) {
+                                                    const platform::Path& home, std::string_view input,
+                                                    platform::ChildOptions::Pipe output) {
     command.insert(command.begin(), {"--pdeathsig", "KILL", "--"});
     auto environment = platform::environment::all();
     for (const auto* folder : {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "XDG_DATA_HOME"})
@@ -21,7 +22,7 @@ std::unique_ptr<platform::ChildProcess> startServer(std::vector<std::string> com
                                .arguments = std::move(command),
                                .environment = std::move(environment),
                                .input = input.empty() ? Pipe::none : Pipe::pipe,
-                               .output = Pipe::none,
+                               .output = output,
                                .errors = Pipe::none});
     if (!input.empty()) {
         process->write(input);

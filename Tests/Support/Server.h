@@ -14,8 +14,9 @@ namespace test {
 
 /// Starts a program that ends with this process, however that ends. What it stores goes to `home`; `input` is
 /// all that it can read.
-std::unique_ptr<platform::ChildProcess> startServer(std::vector<std::string> command,
-                                                    const platform::Path& home, std::string_view input = "");
+std::unique_ptr<platform::ChildProcess>
+startServer(std::vector<std::string> command, const platform::Path& home, std::string_view input = "",
+            platform::ChildOptions::Pipe output = platform::ChildOptions::Pipe::none);
 
 /// Throws std::runtime_error after half a minute.
 void waitUntil(const std::string& event, const std::function<bool()>& hasHappened);

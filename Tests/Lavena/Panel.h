@@ -1,0 +1,109 @@
+#pragma once
+
+#include <QCoreApplication>
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusReply>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
+
+#include <functional>
+#include <map>
+#include <stdexcept>
+#include <string>
+
+namespace test {
+
+/// A desktop's panel with a place for icons, on the session bus. It holds one. Lives on the loop of this
+/// process, which must turn for it to answer.
+class Panel : QDBusVirtualObject {
+public:
+    Panel() {
+        if (!bus_.registerVirtualObject("/StatusNotifierWatcher", this) || !bus_.registerService(watcher))
+            throw std::runtime_error("No session bus, or there is a panel already");
+    }
+    ~Panel() override { QDBusConnection::disconnectFromBus(bus_.name()); }
+
+    /// Whether a program has put its icon here. Asks it for the picture, as what is seen must be drawn.
+    bool hasIcon() { return !item_.isEmpty() && property("IconPixmap").isValid(); }
+    void clear() { item_.clear(); }
+    std::string toolTip() {
+        const auto text = property("ToolTip").value<QDBusArgument>();
+        QString icon, title;
+        text.beginStructure();
+        text >> icon;
+        skip(text);
+        text >> title;
+        return title.toStdString();
+    }
+
+    /// The titles in the icon's menu, with the identifiers of those that can be chosen.
+    std::map<std::string, int> menu() {
+        auto reply = ask("/MenuBar", "com.canonical.dbusmenu", "GetLayout", {0, -1, QStringList()});
+        std::map<std::string, int> entries;
+        if (reply.arguments().size() < 2) return entries;
+        const auto root = reply.arguments()[1].value<QDBusArgument>();
+        read(root, entries);
+        return entries;
+    }
+    void choose(const std::string& title) {
+        ask("/MenuBar", "com.canonical.dbusmenu", "Event",
+            {menu().at(title), "clicked", QVariant::fromValue(QDBusVariant("")), 0u});
+    }
+
+private:
+    static constexpr const char* watcher = "org.kde.StatusNotifierWatcher";
+
+    QString introspect(const QString&) const override {
+        return R"(<interface name="org.kde.StatusNotifierWatcher">
+            <property name="IsStatusNotifierHostRegistered" type="b" access="read"/>
+            <method name="RegisterStatusNotifierItem"><arg type="s" direction="in"/></method></interface>)";
+    }
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection& connection) override {
+        if (message.member() == "RegisterStatusNotifierItem") {
+            item_ = message.service();
+            return connection.send(message.createReply());
+        }
+        return message.member() == "Get" &&
+               connection.send(message.createReply(QVariant::fromValue(QDBusVariant(true))));
+    }
+
+    QDBusMessage ask(const char* path, const char* interface, const char* method,
+                     const QVariantList& values) {
+        auto message = QDBusMessage::createMethodCall(item_, path, interface, method);
+        message.setArguments(values);
+        return bus_.call(message);
+    }
+    QVariant property(const char* name) {
+        const QDBusReply<QVariant> value = ask("/StatusNotifierItem", "org.freedesktop.DBus.Properties",
+                                               "Get", {"org.kde.StatusNotifierItem", name});
+        return value.value();
+    }
+    static void skip(const QDBusArgument& argument) {
+        argument.beginArray();
+        while (!argument.atEnd()) argument.asVariant();
+        argument.endArray();
+    }
+    static void read(const QDBusArgument& entry, std::map<std::string, int>& entries) {
+        int id;
+        QVariantMap properties;
+        entry.beginStructure();
+        entry >> id >> properties;
+        if (properties.value("enabled", true).toBool() && properties.value("visible", true).toBool())
+            entries[properties["label"].toString().remove('_').toStdString()] = id;
+        entry.beginArray();
+        while (!entry.atEnd()) {
+            QDBusVariant child;
+            entry >> child;
+            read(child.variant().value<QDBusArgument>(), entries);
+        }
+        entry.endArray();
+        entry.endStructure();
+    }
+
+    QDBusConnection bus_ = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "panel");
+    QString item_;
+};
+
+} // namespace test

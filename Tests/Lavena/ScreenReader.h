@@ -1,0 +1,116 @@
+#pragma once
+
+#include "Tests/Support/Server.h"
+
+#include "Platform/System/Files.h"
+
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusReply>
+#include <QDBusVariant>
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace test {
+
+/// Reads the windows of other programs, and presses and types there, as a blind user's helper does: by names
+/// and texts, whatever the windows look like. Needs a session bus, and must be there before the programs.
+class ScreenReader {
+public:
+    ScreenReader() {
+        waitUntil("the accessibility bus", [this] {
+            const QDBusReply<QString> address =
+                call(QDBusConnection::sessionBus(), {"org.a11y.Bus", "/org/a11y/bus"}, "org.a11y.Bus",
+                     "GetAddress");
+            if (address.isValid()) bus_ = QDBusConnection::connectToBus(address.value(), "reader");
+            return bus_.isConnected();
+        });
+    }
+    ~ScreenReader() { QDBusConnection::disconnectFromBus("reader"); }
+
+    /// All names and texts, line by line.
+    std::string text() const {
+        std::string all;
+        visit(root, [&](const Element& element) {
+            all += name(element) + "\n" + textOf(element) + "\n";
+            return false;
+        });
+        return all;
+    }
+    /// Presses what has this name. False when there is no such thing.
+    bool press(const std::string& name) const { return act(name, "Action", "DoAction", {0}); }
+    bool type(const std::string& name, const std::string& text) const {
+        return act(name, "EditableText", "SetTextContents", {QString::fromStdString(text)});
+    }
+
+private:
+    struct Element {
+        QString service, path;
+    };
+    static inline const Element root{"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root"};
+
+    static QDBusMessage call(const QDBusConnection& bus, const Element& element, const QString& interface,
+                             const QString& method, const QVariantList& values = {}) {
+        auto message = QDBusMessage::createMethodCall(element.service, element.path, interface, method);
+        message.setArguments(values);
+        return bus.call(message);
+    }
+    QDBusMessage ask(const Element& element, const QString& interface, const QString& method,
+                     const QVariantList& values = {}) const {
+        return call(bus_, element, "org.a11y.atspi." + interface, method, values);
+    }
+
+    /// What can be seen, until the function says that it is enough.
+    bool visit(const Element& element, const std::function<bool(const Element&)>& see) const {
+        if (isHidden(element)) return false;
+        if (see(element)) return true;
+        const auto reply = ask(element, "Accessible", "GetChildren");
+        if (reply.arguments().isEmpty()) return false;
+        const auto children = reply.arguments()[0].value<QDBusArgument>();
+        children.beginArray();
+        while (!children.atEnd()) {
+            Element child;
+            QDBusObjectPath path;
+            children.beginStructure();
+            children >> child.service >> path;
+            children.endStructure();
+            child.path = path.path();
+            if (visit(child, see)) return true;
+        }
+        return false;
+    }
+    bool isHidden(const Element& element) const {
+        const QDBusReply<QList<uint>> states = ask(element, "Accessible", "GetState");
+        constexpr uint showing = 1 << 25;
+        // A program as a whole has no states.
+        return states.isValid() && states.value()[0] != 0 && !(states.value()[0] & showing);
+    }
+    std::string name(const Element& element) const {
+        const QDBusReply<QVariant> name = call(bus_, element, "org.freedesktop.DBus.Properties", "Get",
+                                               {"org.a11y.atspi.Accessible", "Name"});
+        return name.value().toString().toStdString();
+    }
+    std::string textOf(const Element& element) const {
+        const QDBusReply<QString> text = ask(element, "Text", "GetText", {0, -1});
+        return text.value().toStdString();
+    }
+    bool act(const std::string& name, const QString& interface, const QString& method,
+             const QVariantList& values) const {
+        return visit(root, [&](const Element& element) {
+            if (this->name(element) != name) return false;
+            const QDBusReply<bool> isDone = ask(element, interface, method, values);
+            return isDone.isValid() && isDone.value();
+        });
+    }
+
+    const std::unique_ptr<platform::ChildProcess> launcher_ =
+        startServer({"/usr/libexec/at-spi-bus-launcher", "--launch-immediately"}, folder_.path());
+    platform::TemporaryFolder folder_{"reader"};
+    QDBusConnection bus_{""};
+};
+
+} // namespace test

@@ -1,0 +1,76 @@
+#include "Lavena/Shell/AppDelegate.h"
+
+#include "Lavena/Shell/MenuContent.h"
+#include "Lavena/Window/MainWindow.h"
+#include "Tests/Lavena/Window/ScriptedWindow.h"
+
+using namespace lavena;
+using testing::ElementsAre;
+
+namespace {
+
+class AppDelegateTests : public ScriptedWindow {
+protected:
+    /// What the open menu shows: "-" is a line, "x" stands before what can't be chosen.
+    static std::vector<std::string> entries(QMenu& menu) {
+        emit menu.aboutToShow();
+        std::vector<std::string> entries;
+        for (const QAction* action : menu.actions())
+            if (action->isVisible())
+                entries.push_back(action->isSeparator()
+                                      ? "-"
+                                      : (action->isEnabled() ? "" : "x ") + action->text().toStdString());
+        return entries;
+    }
+};
+
+TEST_F(AppDelegateTests, WithoutATrayTheWindowIsThereAndItsCloseEndsTheProgram) {
+    AppDelegate delegate(services);
+    delegate.launch(true);
+    EXPECT_EQ(delegate.window(), nullptr) << "the panel may still be on its way";
+    loop.advance(15);
+    ASSERT_NE(delegate.window(), nullptr);
+    EXPECT_TRUE(delegate.window()->isVisible());
+
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [&] {
+        delegate.window()->close();
+        loop.runDue();
+    });
+    timer.start(1);
+    EXPECT_EQ(QApplication::exec(), 0);
+    EXPECT_TRUE(delegate.isQuitting());
+}
+
+TEST_F(AppDelegateTests, TheMenuSaysWhatGoesOn) {
+    services.audioActivity = [] {
+        return std::vector<AudioClientActivity>{{"talk", "org.example.Talk", "Tom & Co", {}, true, true}};
+    };
+    start();
+    Quitting quitting(
+        *model, loop, [] { return true; }, [] {});
+    MenuContent menu(*model, quitting, [] {});
+    EXPECT_THAT(entries(menu),
+                ElementsAre("Open panel", "Open transcripts folder", "-", "Start transcription",
+                            "Automatic call transcription", "-", "Setup…", "Quit Lavena"));
+
+    platform::Stream<bool> mayRecognise;
+    recogniser->before = [&] { mayRecognise.next(); };
+    record();
+    microphone->say();
+    EXPECT_THAT(entries(menu)[0], testing::StartsWith("x ● Transcribing · 00:0"));
+    for (QAction* action : menu.actions())
+        if (action->text() == "Stop transcription") action->trigger();
+    EXPECT_THAT(entries(menu)[3], "x Finishing transcription…");
+    mayRecognise.finish();
+    settle();
+
+    for (QAction* action : menu.actions())
+        if (action->isCheckable()) action->trigger();
+    model->update([](LavenaSettings& settings) { settings.autoApps = {"org.example.Talk"}; });
+    pass(4);
+    stop(); // the call goes on
+    EXPECT_THAT(entries(menu)[0], testing::HasSubstr("Tom && Co")) << "a single one would mark a key";
+}
+
+} // namespace

@@ -1,0 +1,103 @@
+#include "LavenaAudio/AudioFileReader.h"
+#include "Tests/Lavena/OffscreenApplication.h"
+#include "Tests/Lavena/Panel.h"
+#include "Tests/Lavena/ScreenReader.h"
+#include "Tests/Support/InstalledProgram.h"
+#include "Tests/Support/PrivateSessionBus.h"
+#include "Tests/Support/PrivateSoundServer.h"
+#include "Tests/Support/VirtualDisplay.h"
+
+#include <gmock/gmock.h>
+
+using platform::ChildProcess;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+/// A user's desktop, on which the real program does its work. What the user does and sees goes by names and
+/// texts alone.
+class SlowDayTests : public testing::Test {
+protected:
+    SlowDayTests() {
+        namespace files = platform::files;
+        files::write(lavena.data / "settings.json", R"({"speechModel": "mini", "language": "en",
+            "onboardingDone": true, "autoRecord": true, "allowLocalPrograms": true, "chatEngine": "claude-code"})");
+        const auto assistant = lavena.home / ".local/bin/claude";
+        files::createFolder(assistant.parent_path());
+        files::write(assistant, "#!/bin/sh\ncat >" + asked.string() + R"(
+echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"type":"text_delta","text":"Five days."}}}'
+)");
+        std::filesystem::permissions(assistant, std::filesystem::perms::owner_all);
+        std::filesystem::permissions(lavena.home.path(), std::filesystem::perms::owner_all);
+        lavena.environment = {{"QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1"},
+                              {"XDG_RUNTIME_DIR", lavena.home.path().string()},
+                              {"LANG", "en_US.UTF-8"},
+                              {"SHELL", "/bin/sh"}};
+    }
+
+    void waitFor(const std::string& event, const std::function<bool()>& hasHappened) {
+        test::waitUntil(event, [&] {
+            application.processEvents(); // the panel answers on this thread
+            return hasHappened();
+        });
+    }
+    void waitForText(const std::string& text) {
+        waitFor("\"" + text + "\" in the window",
+                [&] { return reader.text().find(text) != std::string::npos; });
+    }
+
+    const test::VirtualDisplay display;
+    const test::PrivateSessionBus bus;
+    test::PrivateSoundServer sound;
+    QApplication& application = test::offscreenApplication();
+    const test::ScreenReader reader;
+    test::Panel panel;
+    test::InstalledProgram lavena{LAVENA};
+    const platform::Path asked = lavena.home / "asked";
+};
+
+TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
+    const auto microphone = sound.plugInMicrophone("desk", 16'000);
+    auto program = std::make_unique<ChildProcess>(lavena.options({}));
+    waitFor("the icon", [&] { return panel.hasIcon(); });
+    EXPECT_EQ(panel.toolTip(), "Lavena");
+    waitFor("the speech model", [&] {
+        return !panel.menu().contains("Preparing the model. The first time this can take a few minutes.");
+    });
+
+    {
+        const auto call = sound.record("zoom");
+        waitForText("Stop transcription");
+        EXPECT_TRUE(panel.menu().contains("Stop transcription"));
+        const auto voices = sound.play(
+            lavena::AudioFileReader::samples(test::resources() / "voices-mini/meetings/meeting1.flac"),
+            16'000, "zoom");
+        waitForText("We have five days.");
+        microphone->hear(
+            lavena::AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav"));
+        waitForText("Please finish the report next week.");
+        voices->wait();
+    }
+    waitForText("Start transcription");
+    waitForText("Speaker 2");
+    const std::string seen = reader.text();
+    EXPECT_THAT(seen, AllOf(HasSubstr("Speaker 1"), HasSubstr("Me")));
+
+    EXPECT_TRUE(reader.type("Ask a question about the meeting", "How long do we have?"));
+    EXPECT_TRUE(reader.press("Send"));
+    waitForText("Five days.\n");
+    EXPECT_THAT(platform::files::read(asked),
+                AllOf(HasSubstr("We have five days."), HasSubstr("How long do we have?")));
+
+    panel.choose("Quit Lavena");
+    EXPECT_EQ(program->waitFor(60), ChildProcess::Exit());
+    EXPECT_EQ(reader.text().find("Speaker"), std::string::npos);
+    program = std::make_unique<ChildProcess>(lavena.options({}));
+    waitForText("Speaker 2");
+    EXPECT_THAT(reader.text(),
+                AllOf(HasSubstr("We have five days."), HasSubstr("Please finish the report next week.")));
+}
+
+} // namespace

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <memory>
+
+namespace test {
+
+/// A display that nobody sees, of the usual size and without a window manager. It lives as long as this
+/// object; meanwhile this process and its children use it as the user's own.
+class VirtualDisplay {
+public:
+    VirtualDisplay();
+    ~VirtualDisplay();
+    VirtualDisplay(const VirtualDisplay&) = delete;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+} // namespace test

@@ -102,7 +102,8 @@ private:
         entry.endStructure();
     }
 
-    QDBusConnection bus_ = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "panel");
+    QDBusConnection bus_ =
+        QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), "panel");
     QString item_;
 };
 

@@ -22,13 +22,15 @@ namespace test {
 class ScreenReader {
 public:
     ScreenReader() {
-        waitUntil("the accessibility bus", [this] {
+        const auto session =
+            QDBusConnection::connectToBus(qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), "session");
+        waitUntil("the accessibility bus", [&] {
             const QDBusReply<QString> address =
-                call(QDBusConnection::sessionBus(), {"org.a11y.Bus", "/org/a11y/bus"}, "org.a11y.Bus",
-                     "GetAddress");
+                call(session, {"org.a11y.Bus", "/org/a11y/bus"}, "org.a11y.Bus", "GetAddress");
             if (address.isValid()) bus_ = QDBusConnection::connectToBus(address.value(), "reader");
             return bus_.isConnected();
         });
+        QDBusConnection::disconnectFromBus("session");
     }
     ~ScreenReader() { QDBusConnection::disconnectFromBus("reader"); }
 
@@ -107,9 +109,9 @@ private:
         });
     }
 
+    const platform::TemporaryFolder folder_{"reader"};
     const std::unique_ptr<platform::ChildProcess> launcher_ =
         startServer({"/usr/libexec/at-spi-bus-launcher", "--launch-immediately"}, folder_.path());
-    platform::TemporaryFolder folder_{"reader"};
     QDBusConnection bus_{""};
 };
 

@@ -26,6 +26,7 @@ struct DecodingResult {
     std::optional<DecodingCache> cache;
     std::optional<TranscriptionTimings> timings;
     std::optional<DecodingFallback> fallback;
+    bool isCutShort = false; ///< the window says more than the decoder has places for
 };
 
 } // namespace auralex

@@ -53,12 +53,13 @@ void SuppressBlankFilter::filterLogits(const MLMultiArray& logits, const std::ve
 void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
     std::ptrdiff_t begin = sampleBegin_;
     if (isModelMultilingual_) {
-        const auto prompt = std::span(tokens).first(std::min<std::size_t>(tokens.size(), 3));
-        const auto task = std::find_if(prompt.begin(), prompt.end(), [&](int token) {
+        // The last of the prompt's steering tokens, or one of the first that the model gives itself.
+        const auto prompt = tokens.begin() + std::min(std::max<std::ptrdiff_t>(begin, 3), std::ssize(tokens));
+        const auto task = std::find_if(tokens.begin(), prompt, [&](int token) {
             return token == specialTokens_.transcribeToken || token == specialTokens_.translateToken;
         });
-        if (task == prompt.end()) return;
-        begin = std::max(begin, task - prompt.begin() + 1);
+        if (task == prompt) return;
+        begin = std::max(begin, task - tokens.begin() + 1);
     }
     if (std::ssize(tokens) < begin) return;
 
@@ -79,6 +80,11 @@ void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::v
             suppress(scores, timeBegin, vocabulary);
         // Only the one that closes a pair may repeat the time before it.
         suppress(scores, timeBegin, isOpen ? *last : *last + 1);
+    } else if (!sampled.empty()) {
+        // The first segment began with the prompt's own time.
+        const auto prompt = std::span(tokens).first(static_cast<std::size_t>(begin));
+        const auto opening = std::find_if(prompt.rbegin(), prompt.rend(), isTimestamp);
+        if (opening != prompt.rend()) suppress(scores, timeBegin, *opening + 1);
     }
 
     // Compared as the log probabilities that half precision can tell apart.

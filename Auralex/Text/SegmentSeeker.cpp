@@ -17,6 +17,23 @@ namespace auralex {
 
 using platform::MLMultiArray;
 
+namespace {
+
+MLMultiArray firstRows(const MLMultiArray& weights, std::int64_t count) {
+    auto shape = weights.shape();
+    if (shape.size() != 2 || shape[0] < count)
+        throw WhisperError(WhisperError::Case::segmentingFailed, "Invalid shape in alignmentWeights");
+    shape[0] = count;
+    return MLMultiArray(weights.memory(), shape, weights.dataType(), weights.strides());
+}
+
+bool endsSentence(const WordTiming& word) {
+    constexpr std::string_view marks[] = {".", "。", "!", "！", "?", "？"};
+    return std::find(std::begin(marks), std::end(marks), word.word) != std::end(marks);
+}
+
+} // namespace
+
 SegmentSeeking::SeekPointAndSegments
 SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const DecodingOptions& options,
                                         std::int64_t allSegmentsCount, std::int64_t currentSeek,
@@ -26,6 +43,12 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
     const bool isSilent = options.noSpeechThreshold && result.noSpeechProb > *options.noSpeechThreshold;
     const bool isConfident = options.logProbThreshold && result.avgLogProb > *options.logProbThreshold;
     if (isSilent && !isConfident) return {windowEnd, std::nullopt};
+    if (const auto whole = result.isCutShort ? wholePart(result, timeToken, tokenizer) : std::nullopt) {
+        const auto size = static_cast<std::int64_t>(whole->endSeconds * static_cast<float>(sampleRate));
+        auto found = SegmentSeeker::findSeekPointAndSegments(
+            whole->result, options, allSegmentsCount, currentSeek, size, sampleRate, timeToken, tokenizer);
+        return {currentSeek + size, std::move(found.segments), true};
+    }
 
     const int textEnd = tokenizer.specialTokens().specialTokenBegin;
     const std::vector<int>& tokens = result.tokens;
@@ -61,11 +84,9 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
         if (isTimestamp(i - 1) && isTimestamp(i)) sliceEnds.push_back(i);
 
     if (sliceEnds.empty()) {
-        const auto last =
-            std::find_if(tokens.rbegin(), tokens.rend(), [&](int id) { return id > timeToken; });
-        const float duration = last != tokens.rend()
-                                   ? secondsOf(*last)
-                                   : static_cast<float>(segmentSize) / static_cast<float>(sampleRate);
+        float duration = static_cast<float>(segmentSize) / static_cast<float>(sampleRate);
+        for (std::size_t i = 1; i < count; ++i) // the one behind the text: the other is the window's start
+            if (tokens[i] > timeToken && tokens[i - 1] < textEnd) duration = secondsOf(tokens[i]);
         addSegment(0, count, 0, duration);
         return {windowEnd, std::move(segments)};
     }
@@ -91,6 +112,58 @@ SegmentSeeker::findSeekPointAndSegments(const DecodingResult& result, const Deco
             std::move(segments)};
 }
 
+std::optional<SegmentSeeker::WholePart> SegmentSeeker::wholePart(const DecodingResult& result, int timeToken,
+                                                                 const WhisperTokenizer& tokenizer) const {
+    constexpr float leastSeconds = 1; // no speech fills the decoder's places in less
+    const std::vector<int>& tokens = result.tokens;
+    const SpecialTokens& special = tokenizer.specialTokens();
+    const auto isTimestamp = [&](int token) { return token >= timeToken; };
+    const auto isText = [&](int token) { return token < special.specialTokenBegin; };
+    const auto part = [&](std::size_t count, float seconds) {
+        WholePart whole{result, seconds};
+        whole.result.isCutShort = false;
+        whole.result.tokens.resize(count);
+        whole.result.tokenLogProbs.resize(count);
+        const auto append = [&](int token) {
+            whole.result.tokens.push_back(token);
+            whole.result.tokenLogProbs.emplace_back(token, 0);
+        };
+        if (!isTimestamp(tokens[count - 1]) && std::any_of(tokens.begin(), tokens.end(), isTimestamp))
+            append(timeToken + static_cast<int>(seconds / Constants::secondsPerTimeToken));
+        append(special.endToken);
+        return whole;
+    };
+
+    for (std::size_t i = tokens.size(); i-- > 1;) {
+        if (!isTimestamp(tokens[i]) || !isText(tokens[i - 1])) continue;
+        const float seconds = static_cast<float>(tokens[i] - timeToken) * Constants::secondsPerTimeToken;
+        if (seconds < leastSeconds) break;
+        return part(i + 1, seconds);
+    }
+
+    if (!result.cache || !result.cache->alignmentWeights) return std::nullopt;
+    const auto words = findAlignment(tokens, firstRows(*result.cache->alignmentWeights, std::ssize(tokens)),
+                                     std::vector<float>(tokens.size()), tokenizer);
+    struct Cut {
+        std::size_t tokens = 0;
+        float seconds = 0;
+    } sentence, word;
+    std::size_t count = 0;
+    // The last word may be half a one: at best it is left to the next window.
+    for (std::size_t i = 0; i + 1 < words.size(); ++i) {
+        count += words[i].tokens.size();
+        const WordTiming& next = words[i + 1];
+        const bool isMark = next.word.front() != ' ' && static_cast<unsigned char>(next.word.front()) < 0x80;
+        if (isMark || !isText(next.tokens.front()) || !isText(words[i].tokens.back())) continue;
+        word = {count, next.start};
+        if (endsSentence(words[i])) sentence = word;
+    }
+    // The pause behind a sentence is a better place than any between two words.
+    const Cut& cut = 2 * sentence.seconds > word.seconds ? sentence : word;
+    if (cut.seconds < leastSeconds) return std::nullopt;
+    return part(cut.tokens, cut.seconds);
+}
+
 std::vector<TranscriptionSegment>
 SegmentSeeker::addWordTimestamps(std::vector<TranscriptionSegment> segments,
                                  const MLMultiArray& alignmentWeights, const WhisperTokenizer& tokenizer,
@@ -105,14 +178,8 @@ SegmentSeeker::addWordTimestamps(std::vector<TranscriptionSegment> segments,
             logProbs.push_back(isKnown ? segment.tokenLogProbs[i].find(segment.tokens[i]).value_or(0) : 0);
         }
 
-    auto shape = alignmentWeights.shape();
-    if (shape.size() != 2 || shape[0] < std::ssize(tokens))
-        throw WhisperError(WhisperError::Case::segmentingFailed, "Invalid shape in alignmentWeights");
-    shape[0] = std::ssize(tokens);
-    const MLMultiArray weights(alignmentWeights.memory(), shape, alignmentWeights.dataType(),
-                               alignmentWeights.strides());
-
-    std::vector<WordTiming> alignment = findAlignment(tokens, weights, logProbs, tokenizer);
+    std::vector<WordTiming> alignment =
+        findAlignment(tokens, firstRows(alignmentWeights, std::ssize(tokens)), logProbs, tokenizer);
     const auto [median, max] = calculateWordDurationConstraints(alignment);
     alignment = truncateLongWordsAtSentenceBoundaries(std::move(alignment), max);
     if (!alignment.empty()) alignment = mergePunctuations(alignment, prependPunctuations, appendPunctuations);
@@ -208,10 +275,6 @@ SegmentSeeker::calculateWordDurationConstraints(const std::vector<WordTiming>& a
 std::vector<WordTiming>
 SegmentSeeker::truncateLongWordsAtSentenceBoundaries(std::vector<WordTiming> alignment,
                                                      float maxDuration) const {
-    const auto endsSentence = [](const WordTiming& word) {
-        constexpr std::string_view marks[] = {".", "。", "!", "！", "?", "？"};
-        return std::find(std::begin(marks), std::end(marks), word.word) != std::end(marks);
-    };
     for (std::size_t i = 1; i < alignment.size(); ++i) {
         WordTiming& word = alignment[i];
         if (word.duration() <= maxDuration) continue;

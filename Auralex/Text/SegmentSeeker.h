@@ -2,6 +2,7 @@
 
 #include "Auralex/Text/SegmentSeeking.h"
 
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -22,6 +23,16 @@ public:
                                                         std::string_view prependPunctuations,
                                                         std::string_view appendPunctuations,
                                                         float lastSpeechTimestamp) const override;
+
+    /// What can stand of a window that says more than the decoder has places for.
+    struct WholePart {
+        DecodingResult result;
+        float endSeconds = 0; ///< within the window; there the next one begins
+    };
+    /// Up to the last phrase that a timestamp closes, else up to where the last sentence or word ends.
+    /// Nothing when that is no step forward.
+    virtual std::optional<WholePart> wholePart(const DecodingResult& result, int timeToken,
+                                               const WhisperTokenizer& tokenizer) const;
 
     /// Steps through a matrix from its first to its last cell: row textIndices[k], column timeIndices[k]. The
     /// first few may be -1.

@@ -18,6 +18,7 @@ public:
     struct SeekPointAndSegments {
         std::int64_t seek = 0;
         std::optional<std::vector<TranscriptionSegment>> segments; ///< nothing for a silent window
+        bool isTextLeft = false; ///< the window was cut short: its speech goes on at `seek`
     };
 
     virtual ~SegmentSeeking() = default;

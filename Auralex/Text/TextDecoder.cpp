@@ -232,7 +232,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
 
     int nextToken = tokens.back();
     std::int64_t alignedRows = 0; // the first is never written
-    bool isFirstTokenLogProbTooLow = false;
+    bool isFirstTokenLogProbTooLow = false, isFull = false;
     for (std::int64_t position = 0; position < loopCount; ++position) {
         ++timings.totalDecodingLoops;
         const bool isLastPromptToken = position == promptLength - 1;
@@ -267,9 +267,9 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         isFirstTokenLogProbTooLow = isLastPromptToken && options.firstTokenLogProbThreshold &&
                                     sampled.logProb < *options.firstTokenLogProbThreshold;
         const bool isPastPrompt = position >= promptLength - 1;
-        if (isFirstTokenLogProbTooLow || (isPastPrompt && sampled.completed) ||
-            std::ssize(tokens) >= mostTokens)
-            break;
+        if (isFirstTokenLogProbTooLow || (isPastPrompt && sampled.completed)) break;
+        isFull = std::ssize(tokens) >= mostTokens;
+        if (isFull) break;
         if (isPastPrompt) {
             tokens.push_back(nextToken);
             logProbs.push_back(sampled.logProb);
@@ -311,6 +311,8 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         result.cache->alignmentWeights = alignmentOf(
             inputs.alignmentWeights, static_cast<std::int64_t>(first), alignedRows, std::ssize(tokens));
     result.timings = timings;
+    // A text that runs in circles fills every place too.
+    result.isCutShort = isFull && !(result.fallback && result.fallback->needsFallback);
     return result;
 }
 

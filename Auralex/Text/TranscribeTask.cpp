@@ -38,6 +38,14 @@ T required(std::optional<T> output, const char* failure) {
     return std::move(*output);
 }
 
+/// The weights of what was heard in so many samples of the window.
+platform::MLMultiArray heardBefore(const platform::MLMultiArray& weights, std::int64_t samples) {
+    auto shape = weights.shape();
+    shape.back() =
+        std::clamp<std::int64_t>(samples / samplesIn(Constants::secondsPerTimeToken), 1, shape.back());
+    return platform::MLMultiArray(weights.memory(), shape, weights.dataType(), weights.strides());
+}
+
 /// Each further one is the next step of the ladder, in half precision all the way.
 std::vector<Float16> temperatures(const DecodingOptions& options) {
     const auto first = static_cast<Float16>(options.temperature);
@@ -59,6 +67,7 @@ struct TranscribeTask::Run {
     std::optional<std::string> detectedLanguage;
     std::vector<TranscriptionSegment> segments;
     std::vector<int> tokens;
+    bool isTextLeft = false; ///< the last window broke off where the next one begins
 };
 
 TranscribeTask::TranscribeTask(
@@ -109,7 +118,9 @@ std::shared_ptr<TranscriptionResult> TranscribeTask::run(std::span<const float> 
     const double loopStart = absoluteTime();
     for (const SeekClip& clip : clips) {
         const std::int64_t completedBefore = progress.completedUnits();
-        for (std::int64_t seek = clip.start; seek < clip.end - samplesIn(options.windowClipTime);) {
+        const std::int64_t lastStart = clip.end - samplesIn(options.windowClipTime);
+        run.isTextLeft = false;
+        for (std::int64_t seek = clip.start; seek < (run.isTextLeft ? clip.end : lastStart);) {
             seek = transcribeWindow(run, audioArray.first(static_cast<std::size_t>(clip.end)), seek);
             progress.setCompletedUnits(completedBefore + std::min(seek, clip.end) - clip.start);
         }
@@ -170,20 +181,23 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
 
     start = absoluteTime();
     const SpecialTokens& special = tokenizer_->specialTokens();
-    auto [nextSeek, segments] =
+    auto [nextSeek, segments, isTextLeft] =
         segmentSeeker_->findSeekPointAndSegments(result, options, std::ssize(run.segments), seek, segmentSize,
                                                  Constants::sampleRate, special.timeTokenBegin, *tokenizer_);
     seek = std::max(seek, nextSeek);
+    run.isTextLeft = isTextLeft;
 
     if (segments && options.wordTimestamps && result.cache && result.cache->alignmentWeights) {
         const double alignmentStart = absoluteTime();
+        const platform::MLMultiArray& weights = *result.cache->alignmentWeights;
         segments = segmentSeeker_->addWordTimestamps(
-            std::move(*segments), *result.cache->alignmentWeights, *tokenizer_, windowStart,
-            Constants::defaultPrependPunctuations, Constants::defaultAppendPunctuations, startSeconds);
+            std::move(*segments), isTextLeft ? heardBefore(weights, seek - windowStart) : weights,
+            *tokenizer_, windowStart, Constants::defaultPrependPunctuations,
+            Constants::defaultAppendPunctuations, startSeconds);
         addTime(timings.decodingWordTimestamps, alignmentStart);
         ++timings.totalTimestampAlignmentRuns;
         std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });
-        if (!segments->empty()) seek = std::max(seek, samplesIn(segments->back().end));
+        if (!segments->empty() && !isTextLeft) seek = std::max(seek, samplesIn(segments->back().end));
         if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {
             Logging::debug("Word timestamps:");
             for (const auto& segment : *segments)

@@ -73,7 +73,15 @@ TEST(LogitsFiltersTest, TimestampsFollowTheirRules) {
     }
 }
 
-TEST(LogitsFiltersTest, EarlierTextInFrontSwitchesTheRulesOff) {
-    EXPECT_EQ(survivors(TimestampRulesFilter(special, 5, true), {0, 1, 2, 5, 7}).size(), 10);
-    EXPECT_THAT(survivors(TimestampRulesFilter(special, 5, false), {0, 1, 2, 5, 7}), ElementsAre(7, 8, 9));
+TEST(LogitsFiltersTest, EarlierTextInFrontLeavesTheRulesOn) {
+    for (const bool isModelMultilingual : {false, true})
+        EXPECT_THAT(survivors(TimestampRulesFilter(special, 5, isModelMultilingual), {0, 1, 2, 5, 7}),
+                    ElementsAre(7, 8, 9));
+}
+
+TEST(LogitsFiltersTest, TheFirstSegmentEndsBehindThePromptsTime) {
+    const std::map<int, float> likely = {{1, 5}};
+    const TimestampRulesFilter filter(special, 2, true); // the prompt: the task and a time
+    EXPECT_THAT(survivors(filter, {5, 8}, likely), ElementsAre(0, 1, 2, 3, 4, 5, 7, 8, 9));
+    EXPECT_THAT(survivors(filter, {5, 8, 1}, likely), ElementsAre(0, 1, 2, 3, 4, 5, 9));
 }

@@ -66,6 +66,7 @@ TEST(SegmentSeekerTest, CutsAtPairsOfTimestamps) {
         {{T(0), a, b, T(80), T(80), end}, {{0, 1.6f, 4}}, 25'599},
         {{T(0), a, b, T(120), end}, {{0, 2.4f, 5}}, 480'000},
         {{T(0), a, b, end}, {{0, 30, 4}}, 480'000},
+        {{T(7), a, b, end}, {{0, 30, 4}}, 480'000},
         {{T(0), T(0), end}, {{0, 0, 1}}, 0},
         {{end}, {{0, 30, 1}}, 480'000},
     };
@@ -85,6 +86,53 @@ TEST(SegmentSeekerTest, CutsAtPairsOfTimestamps) {
                 EXPECT_EQ(segment.tokenLogProbs.size(), expected[i].tokens);
             }
         }
+    }
+}
+
+TEST(SegmentSeekerTest, AWindowCutShortEndsWithItsLastWholePart) {
+    // " Please open", a full stop, " Please open"; each token is heard for a second.
+    const int please = 357, open = 507, stop = 13, end = endToken;
+    const int plain = tokenizer().specialTokens().noTimestampsToken;
+    const struct {
+        const char* where;
+        Tokens tokens;
+        std::size_t kept; ///< of these tokens
+        float seconds;
+    } cases[] = {
+        {"behind the last closed phrase",
+         {T(0), please, T(100), T(100), please, open, T(200), T(220), please, end},
+         7,
+         4},
+        {"behind one that just found its place", {T(0), please, T(100), T(100), please, T(200), end}, 6, 4},
+        {"behind a sentence", {plain, please, open, stop, please, open, end}, 4, 4},
+        {"a sentence that ended long ago",
+         {plain, please, stop, please, open, please, open, please, open, end},
+         8,
+         8},
+        {"a phrase that nothing closes", {T(7), please, open, please, end}, 3, 3},
+    };
+    for (const auto& [where, tokens, kept, seconds] : cases) {
+        SCOPED_TRACE(where);
+        DecodingResult result = resultOf(tokens);
+        result.isCutShort = true;
+        result.cache.emplace().alignmentWeights =
+            platform::MLMultiArray({std::ssize(tokens), 1500}, platform::MLMultiArrayDataType::float16);
+        for (std::int64_t row = 0; row < std::ssize(tokens); ++row)
+            for (std::int64_t frame = row * 50; frame < (row + 1) * 50; ++frame)
+                result.cache->alignmentWeights->set({row, frame}, 1);
+        const auto found = seek(result, {.skipSpecialTokens = true}, 16'000);
+        EXPECT_NEAR(static_cast<float>(found.seek) / 16'000, 1 + seconds, 0.03);
+        EXPECT_TRUE(found.isTextLeft);
+        std::string text;
+        for (const auto& segment : *found.segments) text += segment.text;
+        Tokens expected(tokens.begin(), tokens.begin() + static_cast<std::ptrdiff_t>(kept));
+        std::erase_if(expected, [](int token) { return token >= endToken; });
+        EXPECT_EQ(text, tokenizer().decode(expected));
+        EXPECT_NEAR(found.segments->back().end, 1 + seconds, 0.03);
+
+        result.cache.reset();
+        const bool isClosed = std::any_of(tokens.begin(), tokens.end(), [](int t) { return t > T(7); });
+        EXPECT_EQ(seek(result).isTextLeft, isClosed) << "nobody knows where the last word was heard";
     }
 }
 

@@ -120,6 +120,26 @@ TEST(TextDecoderTest, StopsAtItsLimits) {
     EXPECT_EQ(decode(*decoder, few).tokens.size(), 4 + 0 + 1);
 }
 
+TEST(TextDecoderTest, SaysWhenTheTextGoesOnBehindItsLastPlace) {
+    const DecodingOptions plain{.withoutTimestamps = true};
+    const auto isCutShort = [](std::int64_t places, const Tokens& text, const DecodingOptions& options) {
+        const auto decoder = scriptedDecoder(
+            tokenizer(),
+            [&](int position, int) {
+                const auto next = static_cast<std::size_t>(std::max(position - 3, 0));
+                return Step{next < text.size() ? text[next] : special().endToken};
+            },
+            places);
+        return decode(*decoder, options).isCutShort;
+    };
+    Tokens text(20);
+    std::iota(text.begin(), text.end(), 40);
+    EXPECT_TRUE(isCutShort(24, text, plain));
+    EXPECT_FALSE(isCutShort(25, text, plain)) << "it fits, with its end";
+    EXPECT_FALSE(isCutShort(24, text, {.sampleLength = 10, .withoutTimestamps = true})) << "as asked for";
+    EXPECT_FALSE(isCutShort(224, Tokens(300, 40), plain)) << "it runs in circles";
+}
+
 TEST(TextDecoderTest, JudgesItsResult) {
     const Tokens spoken = {special().timeTokenBegin, 40, 41, 42, timeToken(100)};
     EXPECT_EQ(decode(*scriptedDecoder(tokenizer(), chain(spoken))).fallback, std::nullopt);

@@ -166,6 +166,16 @@ TEST(TranscribeTaskTest, EveryWindowMovesOn) {
     }
 }
 
+TEST(TranscribeTaskTest, WhatAFullWindowLeavesIsTranscribedHoweverShort) {
+    constexpr int places = 4 + 5 + 1; // for the prompt, some text and its end
+    for (const Tokens& said : {Tokens{40, timeToken(1000), timeToken(1000), 41, 42, 43},
+                               Tokens{40, 41, 42, 43, timeToken(1000), timeToken(1000), 44}}) {
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying(said), places));
+        task.run(silence(20.5), DecodingOptions{});
+        EXPECT_THAT(task.windows, ElementsAre(Pair(0, 328'000), Pair(320'000, 8'000)));
+    }
+}
+
 TEST(TranscribeTaskTest, TranscribesTheClipsWithinTheAudio) {
     const auto windows = [](std::vector<float> clips, double seconds) {
         auto task = scriptedTask(scriptedDecoder(tokenizer(), saying({40})));

@@ -424,6 +424,7 @@ void TextColumn::mousePressEvent(QMouseEvent* event) {
     pressedLink_ = linkAt(event->pos());
     const Place place = placeAt(event->pos());
     isSelecting_ = true;
+    wasAtEnd_ = isAtEnd_;
     select(event->modifiers() & Qt::ShiftModifier ? anchor_ : place, place);
 }
 
@@ -452,6 +453,7 @@ void TextColumn::mouseReleaseEvent(QMouseEvent* event) {
     isSelecting_ = false;
     if (anchor_ == cursor_) {
         if (!pressedLink_.isEmpty() && linkAt(event->pos()) == pressedLink_) follow(pressedLink_);
+        if (wasAtEnd_ && !isAtEnd_) scrollToEnd(); // he just clicked while something came
     } else if (QClipboard* clipboard = QApplication::clipboard(); clipboard->supportsSelection()) {
         clipboard->setText(selectedText(), QClipboard::Selection);
     }

@@ -131,8 +131,9 @@ private:
     bool isAtEnd_ = true, isArranging_ = false;
     std::size_t laidFrom_ = 0, laidTo_ = 0; ///< no row outside is laid out
 
-    Place anchor_, cursor_; ///< the selection lies between
-    bool isSelecting_ = false;
+    Place anchor_, cursor_;    ///< the selection lies between
+    bool isSelecting_ = false; ///< the pointer's button is down
+    bool wasAtEnd_ = true;     ///< when it went down
     QPoint pointer_;
     QString pressedLink_;
     QBasicTimer edgeTimer_; ///< while the pointer marks text beyond an edge

@@ -14,6 +14,7 @@
 #include <QHBoxLayout>
 #include <QMenuBar>
 #include <QPainter>
+#include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QShortcut>
@@ -103,8 +104,9 @@ struct MainWindow::Parts {
 MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     Parts& parts = *parts_;
     setWindowTitle("Lavena");
-    setMinimumSize(std::max(960, step(200)), std::max(580, step(121)));
-    resize(std::max(1120, step(234)), std::max(720, step(150)));
+    const QSize room = screen()->availableSize();
+    setMinimumSize(QSize(960, 580).expandedTo({step(200), step(121)}).boundedTo(room));
+    resize(QSize(1120, 720).expandedTo({step(234), step(150)}).boundedTo(room));
 
     auto* top = new Ground(Style::Colour::sidebar, true);
     auto* line = new QHBoxLayout(top);

@@ -141,6 +141,7 @@ TEST_F(TextColumnTests, TextIsMarkedAcrossRowsAndStaysMarked) {
     for (int i = 0; i < 40; ++i) lines.insert(lines.count(), Lines::text(20));
     EXPECT_EQ(lines.read(), read);
     mouse(lines, QEvent::MouseButtonRelease, inRow(1, 0));
+    EXPECT_TRUE(lines.isAtEnd()); // he only clicked
 }
 
 TEST_F(TextColumnTests, LinksAreFollowedByMouseAndKeyboard) {

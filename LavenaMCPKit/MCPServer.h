@@ -5,6 +5,7 @@
 #include "Platform/System/Error.h"
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -28,7 +29,9 @@ public:
     /// The utterances of one get_transcript answer may have so many characters.
     std::int64_t maxResultCharacters = 120000;
 
-    /// Nothing where the client expects no answer. A line above a megabyte counts as no JSON.
+    /// A request has some hundred bytes. One of millions of values would take seconds and half a gigabyte.
+    static constexpr std::size_t longestLine = 1 << 20;
+    /// Nothing where the client expects no answer. A longer line counts as no JSON.
     std::optional<std::string> handleLine(std::string_view line);
     std::optional<JSONValue> handleMessage(const JSONValue& message);
 

@@ -118,7 +118,8 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
     if (!meeting && meetingId) throw ToolError(ToolError::Case::meetingNotFound, std::to_string(*meetingId));
     if (!meeting) throw ToolError(ToolError::Case::noMeetings);
 
-    auto segments = store_.segments(meeting->id, integer(arguments, "after_segment_id").value_or(0));
+    const auto afterId = integer(arguments, "after_segment_id");
+    auto segments = store_.segments(meeting->id, afterId.value_or(0));
     if (const auto minutes = number(arguments, "last_minutes"); minutes && !segments.empty()) {
         const double from = segments.back().end - 60 * *minutes;
         std::erase_if(segments, [from](const Segment& segment) { return segment.end < from; });
@@ -128,25 +129,33 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
                     iso8601(meeting->startedAt), meeting->isOngoing() ? "trwa" : "zakończone");
     if (segments.empty()) return answer + "Brak nowych wypowiedzi.";
 
-    // From the newest back, as many as fit; the newest in any case.
+    // As many as fit, but one in any case. A client that says where it stopped reads on from there; any other
+    // gets the newest.
+    const bool readsOn = afterId.has_value();
+    if (!readsOn) std::reverse(segments.begin(), segments.end());
     TranscriptFormatter formatter = formatter_;
-    formatter.speakers = store_.speakers(meeting->id);
+    formatter.speakers = store_.speakers(meeting->id, segments);
     std::vector<std::string> entries;
     std::int64_t characters = 0;
-    for (auto segment = segments.rbegin(); segment != segments.rend(); ++segment) {
-        std::string entry = formatter.line(*segment);
+    for (const Segment& segment : segments) {
+        std::string entry = formatter.line(segment);
         characters += static_cast<std::int64_t>(platform::text::characterCount(entry)) + 1;
         if (characters > maxResultCharacters && !entries.empty()) break;
         entries.push_back(std::move(entry));
     }
-    std::reverse(entries.begin(), entries.end());
+    const std::size_t dropped = segments.size() - entries.size();
+    const std::int64_t last = readsOn ? segments[entries.size() - 1].id : segments.front().id;
+    if (!readsOn) std::reverse(entries.begin(), entries.end());
 
-    if (const std::size_t dropped = segments.size() - entries.size(); dropped > 0)
-        answer += fmt::format(
-            "Uwaga: pominięto {} najstarszych wypowiedzi (limit długości odpowiedzi). Starsze części "
-            "pobierz z after_segment_id albo search_transcripts.\n",
-            dropped);
-    answer += fmt::format("Ostatnia wypowiedź: #{}\n\n", segments.back().id);
+    if (dropped > 0 && readsOn)
+        answer += fmt::format("Uwaga: zostało {} nowszych wypowiedzi (limit długości odpowiedzi). Następne "
+                              "pobierz z after_segment_id={}.\n",
+                              dropped, last);
+    else if (dropped > 0)
+        answer += fmt::format("Uwaga: pominięto {} najstarszych wypowiedzi (limit długości odpowiedzi). Od "
+                              "początku przeczytasz spotkanie z after_segment_id=0.\n",
+                              dropped);
+    answer += fmt::format("Ostatnia wypowiedź: #{}\n\n", last);
     return answer + platform::text::joined(entries, "\n");
 }
 
@@ -161,7 +170,7 @@ std::string MCPServer::searchTranscripts(const JSONValue& arguments) {
     std::vector<std::string> lines;
     for (const Segment& hit : hits) {
         const auto [entry, isNew] = formatters.try_emplace(hit.meetingId, formatter_);
-        if (isNew) entry->second.speakers = store_.speakers(hit.meetingId);
+        if (isNew) entry->second.speakers = store_.speakers(hit.meetingId, hits);
         for (const std::string& line : entry->second.lines(hit))
             lines.push_back(fmt::format("spotkanie {} {}", hit.meetingId, line));
     }

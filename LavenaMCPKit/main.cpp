@@ -2,36 +2,47 @@
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaMCPKit/MCPServer.h"
 #include "Platform/System/Environment.h"
-#include "Platform/System/Files.h"
+#include "Platform/System/StandardStreams.h"
 
-#include <iostream>
+#include <memory>
 #include <string>
 
 namespace {
 
+using platform::streams::writeErrors;
+
 /// Read-only; an empty database is made first where there is none yet.
 std::unique_ptr<lavena::TranscriptStore> openStore(const platform::Path& path) {
-    if (!platform::files::exists(path)) lavena::TranscriptStore(path, false);
+    if (!lavena::TranscriptStore::exists(path)) lavena::TranscriptStore(path, false);
     return std::make_unique<lavena::TranscriptStore>(path, true);
+}
+
+/// Until the client leaves.
+void serve(lavena::MCPServer& server) {
+    platform::streams::InputLines requests(lavena::MCPServer::longestLine);
+    while (const auto line = requests.next())
+        if (const auto response = server.handleLine(*line))
+            if (!platform::streams::writeOutput(*response + "\n")) return;
 }
 
 } // namespace
 
 int main() {
     platform::ignoreBrokenPipes();
-    std::ios::sync_with_stdio(false);
     const platform::Path path = lavena::LavenaPaths::databasePath();
     std::unique_ptr<lavena::TranscriptStore> store;
     try {
         store = openStore(path);
     } catch (const platform::Error& error) {
-        std::cerr << "lavena-mcp: cannot open " << path.string() << ": " << error.what() << "\n";
+        writeErrors("lavena-mcp: cannot open " + path.string() + ": " + error.what() + "\n");
         return 1;
     }
     lavena::MCPServer server(*store);
-    std::cerr << "lavena-mcp: ready, database " << path.string() << "\n";
-
-    std::string line;
-    while (std::cout && std::getline(std::cin, line))
-        if (const auto response = server.handleLine(line)) std::cout << *response + "\n" << std::flush;
+    writeErrors("lavena-mcp: ready, database " + path.string() + "\n");
+    try {
+        serve(server);
+    } catch (const platform::Error& error) {
+        writeErrors(std::string("lavena-mcp: ") + error.what() + "\n");
+        return 1;
+    }
 }

@@ -76,6 +76,8 @@ bool MeetingDiarization::pass(bool final) {
         previous_ = turns;
         store_->replaceSpeakerTurns(meetingId_, turns, sound->duration(), final);
         return true;
+    } catch (const platform::CancellationError&) {
+        throw;
     } catch (const std::exception& error) {
         platform::log(platform::LogLevel::error, "local.lavena", "speakers",
                       std::string(final ? "The last" : "A") + " speaker pass of meeting " +

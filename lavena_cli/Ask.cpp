@@ -7,6 +7,7 @@
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "Platform/System/StandardStreams.h"
 #include "Platform/Text/Numbers.h"
+#include "Platform/Text/WhiteSpace.h"
 #include "lavena_cli/CommandLine.h"
 #include "lavena_cli/Commands.h"
 #include "lavena_cli/Session.h"
@@ -65,14 +66,19 @@ Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id
 void ask(Session& session) {
     Arguments& arguments = session.arguments;
     const auto question = arguments.first();
-    if (!question || question->starts_with("--")) throw CommandError("podaj pytanie\n\n" + usage());
+    const auto isBlank = [](std::string_view text) {
+        return platform::text::trimmed(text, platform::text::Space::blanksAndBreaks).empty();
+    };
+    if (!question || isBlank(*question) || question->starts_with("--"))
+        throw CommandError("podaj pytanie\n\n" + usage());
     const auto engine = arguments.option("--engine").value_or("claude-code");
     const auto meetingId = arguments.option("--meeting");
     for (const char* name : {"--engine", "--meeting", "--model"})
         while (arguments.option(name)) continue; // of an option given again the first one counts
     // A mistyped "--meeting" must not send the latest meeting instead.
-    for (const std::string& word : arguments.words())
-        if (word.starts_with("--")) throw CommandError("nieznana opcja albo brak jej wartości: " + word);
+    if (arguments.words().size() > 1)
+        throw CommandError("nieznana opcja albo brak jej wartości: " + arguments.words()[1] +
+                           " (pytanie z kilku słów podaj w cudzysłowie)");
     const Program program = findProgram(engine);
     const auto store = openDatabase(LavenaPaths::databasePath());
     const Meeting meeting = findMeeting(*store, meetingId);

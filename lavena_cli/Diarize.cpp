@@ -5,6 +5,7 @@
 #include "LavenaTranscription/SpeechTranscriber.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/StandardStreams.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "lavena_cli/Commands.h"
@@ -48,7 +49,6 @@ void printTurns(const Turns& turns) {
 }
 
 void printTranscript(Session& session, const std::vector<Utterance>& spoken, const Turns& turns) {
-    session.prepareTranscriber();
     const HallucinationFilter filter(HallucinationFilter::defaultPhrases());
     for (const Utterance& utterance : spoken) {
         const std::string text = session.transcriber->transcribe(utterance.samples);
@@ -129,18 +129,24 @@ void diarize(Session& session) {
     if (withText || referenceFile) spoken = utterances(recording);
 
     SpeakerDiarizer diarizer(speakers, threshold);
+    if (withText) session.prepareTranscriber();
     const Stopwatch loading;
-    try {
-        diarizer.prepare();
-    } catch (const platform::Error& error) {
-        throw CommandError(std::string("modele rozpoznawania rozmówców: ") + error.what());
-    }
+    prepare(diarizer);
     const double loadingSeconds = loading.seconds();
     const Stopwatch diarization;
     const Turns turns = diarizer.diarize(std::move(recording));
     const double diarizationSeconds = diarization.seconds();
 
-    withText ? printTranscript(session, spoken, turns) : printTurns(turns);
+    if (withText) {
+        try {
+            printTranscript(session, spoken, turns);
+        } catch (const platform::Error&) {
+            if (!platform::isCancelled()) printTurns(turns); // the half that stands
+            throw;
+        }
+    } else {
+        printTurns(turns);
+    }
 
     std::set<int> found;
     for (const SpeakerTurn& turn : turns) found.insert(turn.speaker);

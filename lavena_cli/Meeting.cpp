@@ -3,6 +3,7 @@
 #include "LavenaCore/Transcripts/TranscriptFormatter.h"
 #include "LavenaSpeakers/DiarizationEngine.h"
 #include "LavenaSpeakers/MeetingDiarization.h"
+#include "LavenaSpeakers/SpeakerDiarizer.h"
 #include "LavenaTranscription/SpeechTranscriber.h"
 #include "LavenaTranscription/TranscriptionPipeline.h"
 #include "Platform/System/Files.h"
@@ -185,22 +186,33 @@ void meeting(Session& session) {
     if (referenceFile && !reference)
         writeErrors("nie mogę odczytać " + *referenceFile + ", nie będzie oceny trafności\n");
     session.prepareTranscriber();
+    // Hours of recognition are lost on a user who then can't fetch these.
+    const auto diarizer = std::make_shared<SpeakerDiarizer>();
+    if (withSpeakers) prepare(*diarizer);
 
     const TemporaryDatabase database;
     const auto store = std::make_shared<TranscriptStore>(database.path);
     Meeting meeting = store->createMeeting("Próba", platform::Date::now());
     std::optional<MeetingDiarization> diarization;
-    if (withSpeakers) diarization.emplace(std::make_shared<DiarizationEngine>(), store, meeting.id);
+    if (withSpeakers)
+        diarization.emplace(std::make_shared<DiarizationEngine>(
+                                [diarizer](const auto& sound, DiarizationEngine::Heard& heard) {
+                                    return diarizer->diarize(sound, &heard);
+                                }),
+                            store, meeting.id);
 
     const Stopwatch transcription;
     transcribe(std::move(recording), store, meeting.id, session.transcriber,
                diarization ? diarization->audio : nullptr);
     const double transcriptionSeconds = transcription.seconds();
     const Stopwatch identification;
+    std::optional<CommandError> unidentified;
     try {
         if (diarization) diarization->finish();
+    } catch (const platform::CancellationError&) {
+        throw;
     } catch (const platform::Error& error) {
-        throw CommandError(std::string("rozpoznawanie rozmówców: ") + error.what());
+        unidentified.emplace(std::string("rozpoznawanie rozmówców: ") + error.what());
     }
     const double speakerSeconds = identification.seconds();
 
@@ -216,6 +228,7 @@ void meeting(Session& session) {
     platform::streams::writeOutput(TranscriptFormatter::polish(speakers).markdown(
                                        meeting, segments, TranscriptFormatter::ExportLabels::polish()) +
                                    "\n");
+    if (unidentified) throw *unidentified;
 
     writeErrors(
         fmt::format("nagranie {:.1f} s; transkrypcja {:.1f} s (RTF {}, {}); "

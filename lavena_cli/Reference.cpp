@@ -9,6 +9,8 @@ namespace lavena::cli {
 
 Reference parseReference(std::string_view text) {
     using platform::numbers::parseDecimal, platform::text::split;
+    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+    if (text.starts_with(byteOrderMark)) text.remove_prefix(byteOrderMark.size());
     Reference reference;
     for (std::string_view line : split(text, "\n")) {
         if (line.starts_with('#')) continue;

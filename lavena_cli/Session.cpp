@@ -3,9 +3,11 @@
 #include "LavenaCore/Settings/ModelLocator.h"
 #include "LavenaCore/Settings/SettingsStore.h"
 #include "LavenaCore/Storage/LavenaPaths.h"
+#include "LavenaSpeakers/SpeakerDiarizer.h"
 #include "LavenaTranscription/WhisperTranscriber.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/StandardStreams.h"
+#include "Platform/Tasks/Cancellation.h"
 
 #include <fmt/format.h>
 
@@ -58,6 +60,16 @@ Session Session::start(std::string_view command, std::vector<std::string> words)
                     platform::streams::writeErrors(description(phase, model));
                 });
             }};
+}
+
+void prepare(SpeakerDiarizer& diarizer) {
+    try {
+        diarizer.prepare();
+    } catch (const platform::CancellationError&) {
+        throw;
+    } catch (const platform::Error& error) {
+        throw CommandError(std::string("modele rozpoznawania rozmówców: ") + error.what());
+    }
 }
 
 } // namespace lavena::cli

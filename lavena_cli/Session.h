@@ -11,8 +11,9 @@
 #include <vector>
 
 namespace lavena {
+class SpeakerDiarizer;
 class SpeechTranscriber;
-}
+} // namespace lavena
 
 namespace lavena::cli {
 
@@ -33,5 +34,8 @@ struct Session {
     /// Fetches and loads the speech model as far as needed, and tells about it on the standard error.
     std::function<void()> prepareTranscriber;
 };
+
+/// Fetches and loads the models that tell speakers apart. Throws CommandError.
+void prepare(SpeakerDiarizer& diarizer);
 
 } // namespace lavena::cli

@@ -119,6 +119,8 @@ ModelSupportConfig Auralex::fetchModelSupportConfig(const ModelRepository& repos
         const platform::Path folder = hub.snapshot(repo, revision, {paths.front()});
         return ModelSupportConfig::fromJson(
             platform::Json::parse(platform::files::read(folder / paths.front())));
+    } catch (const platform::CancellationError&) {
+        throw;
     } catch (const std::exception& error) { // an old table of machines is better than none
         Logging::error(fmt::format("Fetch model support config failed with error: {}", error.what()));
         return Constants::fallbackModelSupportConfig();

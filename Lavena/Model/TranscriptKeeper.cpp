@@ -135,36 +135,39 @@ bool TranscriptKeeper::takeIn(StoredTranscript& transcript, const Path& file, Re
     return EarlierTranscript(transcript, before).isUntouched(*text);
 }
 
-void TranscriptKeeper::put(const std::string& text, const Meeting& meeting, const Path& folder) {
-    const Path file = folder / TranscriptFiles::fileName(meeting);
-    if (files::readIfPresent(file) != text) TranscriptFiles::write(text, meeting, folder);
+Path TranscriptKeeper::put(const std::string& text, const Meeting& meeting, const Path& folder) {
+    Path file = TranscriptFiles::file(meeting, folder);
+    if (!files::exists(file) || files::readIfPresent(file) != text)
+        file = TranscriptFiles::write(text, meeting, folder);
     if (const auto now = stamp(file)) written_.insert_or_assign(file, Written{*now, hashOfTranscript(text)});
+    return file;
 }
 
 TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const Path& folder) {
     auto transcript = StoredTranscript::read(*store_, meetingId);
     if (!transcript || transcript->segments.empty()) return {};
-    Result result{folder / TranscriptFiles::fileName(transcript->meeting)};
+    Result result{TranscriptFiles::file(transcript->meeting, folder)};
     while (true) {
         const auto found = stamp(*result.file);
         if (!takeIn(*transcript, *result.file, result)) return result;
         const std::string text = transcript->markdown();
         if (stamp(*result.file) != found) continue; // somebody saved it in this moment
-        put(text, transcript->meeting, folder);
+        result.file = put(text, transcript->meeting, folder);
         return result;
     }
 }
 
 TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& from, const Meeting& to,
                                                   const Path& folder) {
-    const Path before = folder / TranscriptFiles::fileName(from);
-    const Path after = folder / TranscriptFiles::fileName(to);
+    const Path before = TranscriptFiles::file(from, folder);
     auto transcript = StoredTranscript::read(*store_, to.id);
     if (!transcript || !files::exists(before)) return {};
-    Result result{after};
+    Result result;
     transcript->meeting = from;
     const bool isOurs = takeIn(*transcript, before, result);
     TranscriptFiles::rename(from, to, folder);
+    const Path after = TranscriptFiles::file(to, folder);
+    result.file = after;
     // Where another file has the name already, each stays as it is.
     if (!isOurs || (before != after && files::exists(before))) return result;
     transcript->meeting = to;
@@ -180,7 +183,7 @@ std::vector<std::int64_t> TranscriptKeeper::meetingsWithNewNames(const std::vect
     for (const Meeting& meeting : meetings) {
         if (!identified.contains(meeting.id)) continue;
         if (++watched > watchedMeetings) break;
-        const Path file = folder / TranscriptFiles::fileName(meeting);
+        const Path file = TranscriptFiles::file(meeting, folder);
         const auto now = stamp(file);
         const auto last = examined_.find(file);
         if (!now || (last != examined_.end() && last->second == *now) || isAsWritten(file)) continue;

@@ -49,7 +49,7 @@ private:
     bool isAsWritten(const platform::Path& file) const;
 
     bool takeIn(StoredTranscript& transcript, const platform::Path& file, Result& result);
-    void put(const std::string& text, const Meeting& meeting, const platform::Path& folder);
+    platform::Path put(const std::string& text, const Meeting& meeting, const platform::Path& folder);
 
     struct Written {
         Stamp stamp;

@@ -27,7 +27,7 @@ std::string reason(const std::exception& failure, const Path& folder) {
 // The files that the application keeps
 
 Path AppModel::Jobs::file(const Meeting& meeting) const {
-    return state.settings.transcriptFolderURL() / TranscriptFiles::fileName(meeting);
+    return TranscriptFiles::file(meeting, state.settings.transcriptFolderURL());
 }
 
 /// `force` writes it whatever the settings say. `then` hears of the file, if the meeting has one.

@@ -16,7 +16,8 @@ const std::string& shellPath() {
 
 std::string readShellPath() {
     const std::string usual = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
-    platform::ChildOptions shell{platform::environment::get("SHELL").value_or("/bin/zsh"),
+    const char* usualShell = platform::files::exists("/bin/zsh") ? "/bin/zsh" : "/bin/sh";
+    platform::ChildOptions shell{platform::environment::get("SHELL").value_or(usualShell),
                                  {"-lc", R"(printf %s "$PATH")"}};
     shell.input = shell.errors = platform::ChildOptions::Pipe::none;
     try {
@@ -32,11 +33,17 @@ std::string readShellPath() {
 
 std::optional<platform::Path> find(std::string_view name, std::string_view path) {
     std::vector<platform::Path> folders;
-    for (const std::string_view folder : platform::text::split(path, ":"))
-        if (!folder.empty()) folders.emplace_back(folder);
+    const auto add = [&folders](std::string_view list) {
+        for (const std::string_view folder : platform::text::split(list, ":"))
+            if (!folder.empty()) folders.emplace_back(folder);
+    };
+    add(path);
     for (const char* folder : {".local/bin", ".npm-global/bin", ".bun/bin", ".volta/bin", "bin"})
         folders.push_back(platform::folders::home() / folder);
     folders.insert(folders.end(), {"/opt/homebrew/bin", "/usr/local/bin"});
+    // Node's version managers add their folder only where a shell is talked to, so to whoever starts us
+    // there.
+    add(platform::environment::get("PATH").value_or(""));
 
     for (const platform::Path& folder : folders)
         if (auto program = folder / name; platform::files::isExecutable(program)) return program;

@@ -8,7 +8,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
 #include "Platform/System/Random.h"
-#include "Platform/Tasks/Task.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 
@@ -17,7 +17,7 @@ namespace lavena::CLIRunner {
 namespace {
 
 constexpr std::size_t keptErrorBytes = 8192;
-/// How long the program's output may stay open after its end.
+/// How long the program's output may stay open after its end: something that it started may hold it for ever.
 constexpr double drainSeconds = 5;
 
 /// Programs that look around for a project find nothing there.
@@ -37,47 +37,21 @@ struct WorkFolder {
 void run(const platform::Path& executable, const std::vector<std::string>& arguments, std::string_view input,
          const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine) {
     auto environment = platform::environment::all();
-    environment["PATH"] = path ? *path : CLILocator::shellPath();
+    // The program may need what lies where it was found itself, see CLILocator::find().
+    environment["PATH"] = path ? *path : CLILocator::shellPath() + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
     platform::checkCancellation();
     const WorkFolder folder;
 
-    // A cancelled caller still waits for the program's end: the waits from here on follow another flag.
-    const auto caller = platform::Cancellation::current();
-    const platform::CancellationScope scope{platform::Cancellation()};
-    platform::ChildProcess child({executable, arguments, std::move(environment), folder.path});
-    const platform::CancellationHandler onCancel([&] { child.terminate(); }, caller);
-
-    std::string errors;
-    platform::TaskGroup<> helpers, errorReader;
-    helpers.add([&] {
-        child.write(input); // a program need not read what it is given
-        child.closeInput();
-    });
-    helpers.add([&] {
-        child.wait();
-        // A program that it started may hold the pipes for ever.
-        if (!caller.isCancelled()) platform::sleepSeconds(drainSeconds);
-        child.stopPipes();
-    });
-    errorReader.add([&] {
-        char buffer[keptErrorBytes];
-        while (const std::size_t size = child.readErrors(buffer, sizeof buffer)) {
-            errors.append(buffer, size);
-            if (errors.size() > keptErrorBytes) errors.erase(0, errors.size() - keptErrorBytes);
-        }
-    });
-
     LineSplitter lines("\n", onLine);
-    char buffer[16384];
-    while (const std::size_t size = child.readOutput(buffer, sizeof buffer)) lines.append({buffer, size});
-    const auto exit = child.wait();
-    errorReader.results();
+    const platform::RunOptions limits{.drainSeconds = drainSeconds,
+                                      .onOutput = [&](std::string_view bytes) { lines.append(bytes); },
+                                      .keptErrorBytes = keptErrorBytes};
+    const auto result =
+        platform::run({executable, arguments, std::move(environment), folder.path}, input, limits);
     lines.flush();
-
-    if (caller.isCancelled()) throw platform::CancellationError();
-    if (const int status = exit.signal ? exit.signal : exit.code; status != 0) {
-        const std::string text = platform::utf8::repaired(errors);
+    if (const int status = result.exit.signal ? result.exit.signal : result.exit.code; status != 0) {
+        const std::string text = platform::utf8::repaired(result.errors);
         throw CLIRunError::failed(
             status, std::string(platform::text::trimmed(text, platform::text::Space::blanksAndBreaks)));
     }

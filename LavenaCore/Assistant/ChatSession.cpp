@@ -69,6 +69,9 @@ bool ChatSession::commit(JSONValue::Array assistantContent) {
         rollback();
         return false;
     }
+    // The service may refuse a text without any, and with it every later question.
+    std::erase_if(assistantContent,
+                  [](const JSONValue& block) { return block.findText("text") && !hasText(block); });
     messages_.push_back(message("assistant", std::move(assistantContent)));
     pending_.reset();
     return true;

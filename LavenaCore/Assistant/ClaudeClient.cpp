@@ -20,6 +20,8 @@ std::string withoutKey(std::string_view text, std::string_view apiKey) {
     return key.size() < shortestKey ? std::string(text) : platform::text::replacing(text, key, "…");
 }
 
+constexpr std::size_t keptErrorBytes = 1 << 20;
+
 /// The event in a line of the stream; null if it holds none.
 JSONValue eventIn(std::string_view line) {
     constexpr std::string_view field = "data:";
@@ -59,12 +61,19 @@ StreamAccumulator sendOnce(const platform::HttpRequest& request, std::string_vie
         return true;
     };
     receiver.onData = [&](std::string_view bytes) {
-        status == 200 ? lines.append(bytes) : void(errorBody += bytes);
-        return true;
+        if (status == 200) {
+            lines.append(bytes);
+            return true;
+        }
+        errorBody += bytes.substr(0, keptErrorBytes - errorBody.size());
+        return errorBody.size() < keptErrorBytes;
     };
     try {
         platform::HttpClient::shared().stream(request, receiver);
+    } catch (const LineTooLong& error) {
+        throw ClaudeError::invalidResponse(error.what());
     } catch (const platform::HttpError& error) {
+        if (error.kind == platform::HttpError::Case::stopped) throw failure(status, errorBody, apiKey);
         if (status == 0 && error.kind == platform::HttpError::Case::badAnswer)
             throw ClaudeError::invalidResponse("no HTTP response");
         throw;

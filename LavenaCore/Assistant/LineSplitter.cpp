@@ -9,6 +9,10 @@ void LineSplitter::append(std::string_view bytes) {
         begun_ += bytes.substr(0, end);
         onLine_(platform::utf8::repaired(std::exchange(begun_, "")));
     }
+    if (begun_.size() + bytes.size() > longest) {
+        begun_.clear();
+        throw LineTooLong();
+    }
     begun_ += bytes;
 }
 

@@ -67,6 +67,7 @@ void Database::executeWhenFree(const char* sql) {
             return execute(sql);
         } catch (const StoreError&) {
             const bool isBusy = sqlite3_errcode(handle_.get()) == SQLITE_BUSY;
+            sqlite3_exec(handle_.get(), "ROLLBACK", nullptr, nullptr, nullptr); // one that the script began
             if (!isBusy || platform::clocks::steadySeconds() >= deadline) throw;
         }
         platform::sleepSeconds(0.01);

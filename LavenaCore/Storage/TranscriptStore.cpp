@@ -4,6 +4,7 @@
 #include "LavenaCore/Storage/Database.h"
 #include "LavenaCore/Transcripts/TextFolding.h"
 #include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
 #include "Platform/Text/WhiteSpace.h"
 
@@ -11,10 +12,12 @@ namespace lavena {
 
 namespace {
 
-/// Brings any file to version 2; what it has already stays as it is.
+/// Brings any file to version 2; what it has already stays as it is. All tables come at once: whoever opens
+/// the file finds them, or none. The first two lines have no effect within a transaction.
 constexpr const char* schema = R"(
 PRAGMA journal_mode=WAL;
 PRAGMA foreign_keys=ON;
+BEGIN IMMEDIATE;
 CREATE TABLE IF NOT EXISTS meetings(
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     title TEXT NOT NULL,
@@ -59,6 +62,7 @@ CREATE TABLE IF NOT EXISTS meeting_speakers(
     PRIMARY KEY (meeting_id, speaker)
 );
 PRAGMA user_version=2;
+COMMIT;
 )";
 static_assert(TranscriptStore::schemaVersion == 2, "the script writes the version too");
 
@@ -161,6 +165,12 @@ TranscriptStore::TranscriptStore(const platform::Path& path, bool readOnly)
 }
 
 TranscriptStore::~TranscriptStore() = default;
+
+bool TranscriptStore::exists(const platform::Path& path) {
+    if (!platform::files::exists(path)) return false;
+    Database database(path, true);
+    return Statement(database, "SELECT 1 FROM sqlite_master WHERE name = 'meetings'").step();
+}
 
 /// The open database for one operation; no other runs until the lock dies.
 std::unique_lock<std::mutex> TranscriptStore::lock() { return std::unique_lock(database_->mutex); }
@@ -332,6 +342,21 @@ std::map<int, std::string> TranscriptStore::speakerNames(std::int64_t meetingId)
 }
 
 MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId) {
+    return readSpeakers(meetingId, nullptr);
+}
+
+MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId, const std::vector<Segment>* shown) {
+    std::string condition;
+    std::vector<Argument> arguments{meetingId};
+    std::string ids;
+    if (shown) {
+        platform::Json::Array list;
+        for (const Segment& segment : *shown)
+            if (segment.meetingId == meetingId) list.emplace_back(segment.id);
+        ids = platform::Json(std::move(list)).write();
+        condition = " AND s.id IN (SELECT value FROM json_each(?))";
+        arguments.emplace_back(ids);
+    }
     const auto held = lock();
     MeetingSpeakers speakers;
     database_->snapshot([&] {
@@ -348,8 +373,9 @@ MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId) {
         Statement words(
             *database_,
             "SELECT w.segment_id, w.words FROM segment_words w JOIN segments s ON s.id = w.segment_id "
-            "WHERE s.meeting_id = ?",
-            {meetingId});
+            "WHERE s.meeting_id = ?" +
+                condition,
+            arguments);
         while (words.step())
             if (auto list = decoded(words.text(1))) speakers.words[words.integer(0)] = std::move(*list);
 
@@ -359,8 +385,16 @@ MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId) {
 }
 
 MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId) {
+    return speakersOrNone(meetingId, nullptr);
+}
+
+MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId, const std::vector<Segment>& shown) {
+    return speakersOrNone(meetingId, &shown);
+}
+
+MeetingSpeakers TranscriptStore::speakersOrNone(std::int64_t meetingId, const std::vector<Segment>* shown) {
     try {
-        return readSpeakers(meetingId);
+        return readSpeakers(meetingId, shown);
     } catch (const StoreError& error) {
         logFailure("No speakers of meeting " + std::to_string(meetingId), error);
         return {};

@@ -39,6 +39,9 @@ public:
     /// A read-only one needs the file and changes nothing.
     explicit TranscriptStore(const platform::Path& path, bool readOnly = false);
     ~TranscriptStore();
+    /// Whether there is a database with its tables. A program that was killed may leave a file without any.
+    /// Throws StoreError for a file that can't be read.
+    static bool exists(const platform::Path& path);
     TranscriptStore(const TranscriptStore&) = delete;
 
     bool isReadOnly() const { return readOnly_; }
@@ -77,12 +80,16 @@ public:
     /// For showing a transcript: never throws. A failed read is logged and looks like a meeting without
     /// speakers.
     MeetingSpeakers speakers(std::int64_t meetingId);
+    /// The same, with the words of these utterances only: a meeting has tens of thousands.
+    MeetingSpeakers speakers(std::int64_t meetingId, const std::vector<Segment>& shown);
     /// For writing a transcript file, which would lose its names with that: throws when the read fails.
     MeetingSpeakers readSpeakers(std::int64_t meetingId);
     /// Meetings that have been through a diarization pass. Never throws; a failed read is logged.
     std::set<std::int64_t> diarizedMeetingIds();
 
 private:
+    MeetingSpeakers readSpeakers(std::int64_t meetingId, const std::vector<Segment>* shown);
+    MeetingSpeakers speakersOrNone(std::int64_t meetingId, const std::vector<Segment>* shown);
     std::unique_lock<std::mutex> lock();
     std::unique_lock<std::mutex> lockForWriting();
 

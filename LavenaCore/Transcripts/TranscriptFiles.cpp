@@ -7,6 +7,8 @@
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/WhiteSpace.h"
 
+#include <cerrno>
+
 namespace lavena::TranscriptFiles {
 
 namespace {
@@ -32,6 +34,30 @@ std::string cleaned(std::string title, std::size_t bytes) {
     return std::string(trimmed(cut));
 }
 
+/// The name for disks of cameras and of other systems, which refuse more characters than ours.
+std::string portable(std::string name) {
+    for (char& byte : name)
+        if (static_cast<unsigned char>(byte) < ' ' ||
+            std::string_view("\"*<>?|").find(byte) != std::string_view::npos)
+            byte = '-';
+    return name;
+}
+
+/// Does it under the name, or under its portable form where the disk refuses that.
+template<class Operation>
+platform::Path underName(const platform::Path& folder, const std::string& name, const Operation& operation) {
+    platform::Path file = folder / name;
+    try {
+        operation(file);
+    } catch (const platform::FileError& error) {
+        const platform::Path other = folder / portable(name);
+        if (error.number != EINVAL || other == file) throw;
+        operation(other);
+        return other;
+    }
+    return file;
+}
+
 /// On a disk that ignores letter case, names that differ in it are one file, which can't move onto itself.
 void moveByWayOf(const platform::Path& between, const platform::Path& from, const platform::Path& to) {
     platform::files::move(from, between);
@@ -55,20 +81,34 @@ std::string fileName(const Meeting& meeting) {
     return date + (title.empty() ? "" : " " + title) + ".md";
 }
 
+platform::Path file(const Meeting& meeting, const platform::Path& folder) {
+    const std::string name = fileName(meeting);
+    std::error_code isMissing;
+    if (!std::filesystem::exists(folder / name, isMissing))
+        if (platform::Path other = folder / portable(name); std::filesystem::exists(other, isMissing))
+            return other;
+    return folder / name;
+}
+
 platform::Path write(std::string_view text, const Meeting& meeting, const platform::Path& folder) {
     platform::files::createFolder(folder);
-    platform::Path file = folder / fileName(meeting);
-    platform::files::write(file, text);
-    return file;
+    platform::files::clearAbandoned(folder);
+    return underName(folder, fileName(meeting),
+                     [&](const platform::Path& file) { platform::files::write(file, text); });
 }
 
 void rename(const Meeting& from, const Meeting& to, const platform::Path& folder) {
-    const std::string before = fileName(from), after = fileName(to);
+    const platform::Path old = file(from, folder);
+    const std::string before = old.filename(), after = fileName(to);
     if (before == after) return;
+    const bool isSameFile = platform::text::lowercased(before) == platform::text::lowercased(after);
     try {
-        if (platform::text::lowercased(before) != platform::text::lowercased(after))
-            return platform::files::move(folder / before, folder / after);
-        moveByWayOf(folder / (".lavena-rename-" + platform::uuid() + ".md"), folder / before, folder / after);
+        underName(folder, after, [&](const platform::Path& target) {
+            if (isSameFile)
+                moveByWayOf(folder / (".lavena-rename-" + platform::uuid() + ".md"), old, target);
+            else if (target != old)
+                platform::files::move(old, target);
+        });
     } catch (const platform::FileError&) {
         // The next `write` makes a file of the new name.
     }

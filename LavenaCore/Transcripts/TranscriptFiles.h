@@ -14,9 +14,12 @@ platform::Path defaultFolder(); ///< "Lavena" in the user's documents
 
 /// "2025-03-14 09-05-07 Title.md" in the machine's time zone.
 std::string fileName(const Meeting& meeting);
+/// The meeting's file; where there is none, the place for one. Some disks refuse characters that a title may
+/// have: there the name has others. Never throws.
+platform::Path file(const Meeting& meeting, const platform::Path& folder);
 
-/// Replaces the meeting's file in one step and makes the folder. Returns the file; throws
-/// platform::FileError.
+/// Replaces the meeting's file in one step and makes the folder; clears what writes that were killed left
+/// there. Returns the file; throws platform::FileError.
 platform::Path write(std::string_view text, const Meeting& meeting, const platform::Path& folder);
 
 /// Moves the meeting's file to the name of its new title. Overwrites nothing; a file that can't be moved

@@ -293,7 +293,7 @@ private:
             const char* end = length->data() + length->size();
             if (std::from_chars(length->data(), end, bytes).ptr == end) response_.contentLength = bytes;
         }
-        if (request_.redirects == HttpRequest::Redirects::follow && response_.status >= 300 &&
+        if (request_.redirects != HttpRequest::Redirects::handBack && response_.status >= 300 &&
             response_.status < 400 && response_.status != 304)
             redirect_ = response_.headers.get("Location");
         return redirect_ || !receiver_.onResponse || receiver_.onResponse(response_);
@@ -441,7 +441,11 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
         Transfer transfer(multi.get(), request, hop, receiver);
         HttpResponse response = transfer.run();
         if (!transfer.redirect()) return response;
-        hop.redirect(response.status, usable(hop.url.resolving(*transfer.redirect())));
+        Url to = usable(hop.url.resolving(*transfer.redirect()));
+        if (request.redirects == HttpRequest::Redirects::followSecurely && hop.url.scheme == "https" &&
+            to.scheme != "https")
+            throw HttpError(Case::badAddress, to.text());
+        hop.redirect(response.status, std::move(to));
     }
     throw HttpError(Case::tooManyRedirects);
 }

@@ -79,7 +79,11 @@ struct HttpRequest {
     double silenceSeconds = 60; ///< the longest wait without a byte; never the total time
     /// Followed requests lose "Authorization" when scheme, host or port change. Whoever sends a secret in
     /// another header asks for the redirect itself.
-    enum class Redirects { follow, handBack } redirects = Redirects::follow;
+    enum class Redirects {
+        follow,
+        followSecurely, ///< from https to https only; else badAddress
+        handBack,
+    } redirects = Redirects::follow;
     /// Asks for and undoes gzip. Leave it off where sizes or ranges count.
     bool acceptCompressed = false;
     /// An http proxy "http://user:password@host:port"; empty: none. Else the one that the environment names,

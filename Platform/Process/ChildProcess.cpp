@@ -13,6 +13,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -41,9 +42,9 @@ public:
         while (size > 0 && waitUntilReady(POLLIN)) {
             ssize_t got = ::read(end_.get(), buffer, size);
             if (got >= 0) return static_cast<std::size_t>(got);
-            if (errno != EINTR && errno != EAGAIN) break;
+            if (errno != EINTR && errno != EAGAIN) return 0;
         }
-        return 0;
+        return stopped_ && size > 0 ? readRest(buffer, size) : 0;
     }
     bool write(std::string_view data) {
         while (!data.empty()) {
@@ -58,6 +59,15 @@ public:
     }
 
 private:
+    /// What lay in the pipe when it was stopped; whoever still writes is not waited for.
+    std::size_t readRest(void* buffer, std::size_t size) {
+        if (int left = 0; !rest_ && ioctl(end_.get(), FIONREAD, &left) == 0) rest_ = std::size_t(left);
+        size = std::min(size, rest_.value_or(0));
+        const ssize_t got = size > 0 ? ::read(end_.get(), buffer, size) : 0;
+        if (got <= 0) return 0;
+        *rest_ -= std::size_t(got);
+        return std::size_t(got);
+    }
     void wake() {
         if (wake_.get() >= 0) eventfd_write(wake_.get(), 1);
     }
@@ -80,6 +90,7 @@ private:
 
     Descriptor end_, wake_;
     std::atomic<bool> stopped_{false};
+    std::optional<std::size_t> rest_; ///< bytes, once stopped
 };
 
 struct PipePair {
@@ -113,6 +124,16 @@ struct SpawnPlan {
         posix_spawnattr_destroy(&attributes);
     }
 };
+
+/// A parent may have told us to ignore the end of children; the system then keeps their answers from us.
+void hearOfChildren() {
+    struct sigaction action {};
+    sigaction(SIGCHLD, nullptr, &action);
+    if (action.sa_handler != SIG_IGN && !(action.sa_flags & SA_NOCLDWAIT)) return;
+    action = {};
+    action.sa_handler = SIG_DFL;
+    sigaction(SIGCHLD, &action, nullptr);
+}
 
 std::vector<char*> pointersTo(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
@@ -151,6 +172,7 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     const Path program = std::filesystem::absolute(options.program, failure);
     if (options.program.empty() || failure) failToStart(options.program, ENOENT);
 
+    hearOfChildren();
     SpawnPlan plan;
     PipePair pipes[3];
     const ChildOptions::Pipe kinds[] = {options.input, options.output, options.errors};
@@ -248,33 +270,63 @@ std::optional<ChildProcess::Exit> ChildProcess::waitFor(double seconds) {
     return end->exit;
 }
 
-ChildResult run(const ChildOptions& options, std::string_view input, std::optional<double> limitSeconds) {
-    using Read = std::size_t (ChildProcess::*)(void*, std::size_t);
+ChildResult run(const ChildOptions& options, std::string_view input, const RunOptions& limits) {
+    // A cancelled caller still waits for the program's end: the waits from here on follow another flag.
+    checkCancellation();
+    const auto caller = Cancellation::current();
+    const CancellationScope scope{Cancellation()};
+    ChildProcess child(options);
+    const CancellationHandler onCancel(
+        [&child] {
+            const CancellationScope own{Cancellation()};
+            child.terminate();
+            if (child.waitFor(0)) child.stopPipes();
+        },
+        caller);
+
     ChildResult result;
     std::atomic<bool> timedOut = false;
-    ChildProcess child(options);
-    auto readAll = [&child](Read read, std::string& target) {
-        char buffer[16384];
-        while (std::size_t size = (child.*read)(buffer, sizeof buffer)) target.append(buffer, size);
+    TaskGroup<> timers, transfers;
+    const auto endPipes = [&child](double seconds) {
+        sleepSeconds(seconds);
+        child.stopPipes();
     };
-
-    TaskGroup<> timer, transfers;
-    if (limitSeconds)
-        timer.add([&] {
-            sleepSeconds(*limitSeconds);
+    if (limits.limitSeconds)
+        timers.add([&] {
+            sleepSeconds(*limits.limitSeconds);
             timedOut = true;
             child.kill();
             child.stopPipes();
         });
+    timers.add([&] {
+        child.wait();
+        if (caller.isCancelled())
+            endPipes(0);
+        else if (limits.drainSeconds)
+            endPipes(*limits.drainSeconds);
+    });
     transfers.add([&] {
         child.write(input); // a program need not read what it is given
         child.closeInput();
     });
-    transfers.add([&] { readAll(&ChildProcess::readErrors, result.errors); });
-    transfers.add([&] { readAll(&ChildProcess::readOutput, result.output); });
-    transfers.results();
+    transfers.add([&] {
+        char buffer[16384];
+        while (const std::size_t size = child.readErrors(buffer, sizeof buffer)) {
+            result.errors.append(buffer, size);
+            if (result.errors.size() > limits.keptErrorBytes)
+                result.errors.erase(0, result.errors.size() - limits.keptErrorBytes);
+        }
+    });
+    char buffer[16384];
+    while (const std::size_t size = child.readOutput(buffer, sizeof buffer))
+        if (limits.onOutput)
+            limits.onOutput({buffer, size});
+        else
+            result.output.append(buffer, size);
     result.exit = child.wait();
+    transfers.results();
     result.timedOut = timedOut;
+    if (caller.isCancelled()) throw CancellationError();
     return result;
 }
 

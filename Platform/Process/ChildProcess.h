@@ -4,6 +4,7 @@
 #include "Platform/System/Path.h"
 
 #include <cstddef>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -51,7 +52,7 @@ public:
     std::size_t readOutput(void* buffer, std::size_t size);
     std::size_t readErrors(void* buffer, std::size_t size);
     /// Ends running and later reads and writes as if the program had closed its ends: a grandchild may hold
-    /// them open. Any thread.
+    /// them open. What lies in the pipes can still be read. Any thread.
     void stopPipes();
 
     void terminate(); ///< asks it to end (SIGTERM)
@@ -77,8 +78,22 @@ struct ChildResult {
     std::string output, errors;
     bool timedOut = false; ///< the time was over; the program has been killed, what it wrote so far is here
 };
-/// Runs a program to its end, reading while it runs. The time limit is over all: start, output and exit, also
-/// when a grandchild keeps a pipe open.
-ChildResult run(const ChildOptions& options, std::string_view input, std::optional<double> limitSeconds = {});
+struct RunOptions {
+    /// Over all: start, output and exit, also when a grandchild keeps a pipe open.
+    std::optional<double> limitSeconds = {};
+    /// How long the pipes may stay open after the program's end.
+    std::optional<double> drainSeconds = {};
+    /// Hears the output as it arrives, on the caller's thread, in place of `ChildResult::output`. However
+    /// long it takes, it hears all. What it throws ends the program and is thrown on.
+    std::function<void(std::string_view)> onOutput = {};
+    std::size_t keptErrorBytes = std::size_t(-1); ///< the last ones
+};
+/// Runs a program to its end, reading while it runs. A cancelled task asks the program to end, waits until it
+/// has, and gets CancellationError.
+ChildResult run(const ChildOptions& options, std::string_view input, const RunOptions& limits);
+inline ChildResult run(const ChildOptions& options, std::string_view input,
+                       std::optional<double> limitSeconds = {}) {
+    return run(options, input, RunOptions{.limitSeconds = limitSeconds});
+}
 
 } // namespace platform

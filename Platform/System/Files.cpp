@@ -72,14 +72,22 @@ std::optional<files::Info> infoOf(const Path& path, bool followingLinks) {
 /// The folder that holds the entry, for calls that want a name.
 Path folderOf(const Path& path) { return path.has_parent_path() ? path.parent_path() : Path("."); }
 
+/// Files that are about to take another's place begin with this; 12 of the letters follow.
+constexpr std::string_view unfinished = ".lavena-";
+constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789";
+
 /// A name beside `path` that nobody uses.
 Path unusedNameBeside(const Path& path) {
-    static constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789";
-    std::string name = ".lavena-";
+    std::string name(unfinished);
     unsigned char random[12];
     fillRandom(random, sizeof random);
     for (unsigned char byte : random) name += letters[byte % letters.size()];
     return folderOf(path) / name;
+}
+
+bool isUnfinished(const std::string& name) {
+    return name.size() == unfinished.size() + 12 && name.starts_with(unfinished) &&
+           name.find_first_not_of(letters, unfinished.size()) == name.npos;
 }
 
 /// Where a chain of links ends, whether something is there or not.
@@ -233,6 +241,17 @@ std::optional<std::string> readIfPresent(const Path& file) {
     } catch (const FileError& error) {
         if (error.number == ENOENT || error.number == ENOTDIR) return std::nullopt;
         throw;
+    }
+}
+
+void clearAbandoned(const Path& folder) {
+    std::error_code ignored; // what can't be removed now is tried again at the next write
+    for (std::filesystem::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
+         entry.increment(ignored)) {
+        if (!isUnfinished(entry->path().filename())) continue;
+        const auto found = linkInfo(entry->path());
+        if (found && found->isFile && Date::now() - found->modified > 3600)
+            std::filesystem::remove(entry->path(), ignored);
     }
 }
 

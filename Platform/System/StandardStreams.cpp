@@ -2,6 +2,7 @@
 
 #include "Platform/System/Files.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <poll.h>
 #include <unistd.h>
@@ -10,15 +11,19 @@ namespace platform::streams {
 
 namespace {
 
+void waitFor(int descriptor, short event) {
+    pollfd wanted{descriptor, event, 0};
+    poll(&wanted, 1, -1);
+}
+
 /// The errno of the failed call; 0 when all is written.
 int write(int descriptor, std::string_view text) {
     while (!text.empty()) {
         const ssize_t count = ::write(descriptor, text.data(), text.size());
         if (count >= 0) {
             text.remove_prefix(static_cast<std::size_t>(count));
-        } else if (errno == EAGAIN) { // whoever shares the terminal or pipe may have made it so
-            pollfd wanted{descriptor, POLLOUT, 0};
-            poll(&wanted, 1, -1);
+        } else if (errno == EAGAIN) {
+            waitFor(descriptor, POLLOUT);
         } else if (errno != EINTR) {
             return errno;
         }
@@ -27,6 +32,32 @@ int write(int descriptor, std::string_view text) {
 }
 
 } // namespace
+
+std::optional<std::string> InputLines::next() {
+    std::string line;
+    const auto take = [&](std::size_t count) {
+        line.append(read_, 0, std::min(count, longest_ + 1 - line.size()));
+        read_.erase(0, count);
+    };
+    while (true) {
+        if (const std::size_t end = read_.find('\n'); end != read_.npos) {
+            take(end);
+            read_.erase(0, 1);
+            return line;
+        }
+        take(read_.size());
+        char buffer[16384];
+        const ssize_t count = ::read(STDIN_FILENO, buffer, sizeof buffer);
+        if (count > 0)
+            read_.assign(buffer, static_cast<std::size_t>(count));
+        else if (count == 0)
+            return line.empty() ? std::nullopt : std::optional(line);
+        else if (errno == EAGAIN)
+            waitFor(STDIN_FILENO, POLLIN);
+        else if (errno != EINTR)
+            throw FileError("read", "standard input", errno);
+    }
+}
 
 bool writeOutput(std::string_view text) {
     const int error = write(STDOUT_FILENO, text);

@@ -58,7 +58,11 @@ private:
     icu::UnicodeString alias_;
 };
 
+/// In ICU's steps, each about a millisecond. Some patterns take longer for thirty letters than anybody lives.
+constexpr std::int32_t longestSearch = 3'000;
+
 void check(UErrorCode status) {
+    if (status == U_REGEX_TIME_OUT) throw RegexError("This regular expression takes too long for the text");
     if (status == U_REGEX_STACK_OVERFLOW)
         throw RegexError("The text is too long for this regular expression");
     if (U_FAILURE(status)) throw RegexError(u_errorName(status));
@@ -78,6 +82,8 @@ struct Regex::Compiled {
     std::unique_ptr<icu::RegexMatcher> matcher(const SearchedText& text) const {
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::RegexMatcher> result(pattern->matcher(text.units(), status));
+        check(status);
+        result->setTimeLimit(longestSearch, status);
         check(status);
         return result;
     }

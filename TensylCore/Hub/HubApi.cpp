@@ -317,7 +317,8 @@ Config HubApi::configuration(const Path& file) {
     const std::string content = files::read(file);
     const auto json = [&] {
         try {
-            return platform::Json::parse(content);
+            return platform::Json::parse(content,
+                                         platform::Json::RepeatedKeys::allowed); // the last one counts
         } catch (const platform::JsonError&) {
             throw HubClientError(HubClientError::Case::jsonSerialization,
                                  "JSON Serialization failed for " + Url::ofFile(file.string()) +

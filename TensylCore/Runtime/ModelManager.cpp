@@ -28,8 +28,16 @@ void ModelManager::run(ModelState from, ModelState during, ModelState after, con
                        const std::function<void()>& operation) {
     if (!advance(from, during))
         throw TensylCoreError("Cannot " + verb + " in state: " + std::string(description(modelState())));
+    finish(during, after, verb, operation);
+}
+
+void ModelManager::finish(ModelState during, ModelState after, const std::string& verb,
+                          const std::function<void()>& operation) {
     try {
         operation();
+    } catch (const platform::CancellationError&) {
+        advance(during, unloaded);
+        throw;
     } catch (const std::exception& error) {
         advance(during, unloaded);
         Logging::error(logLine("Failed to " + verb + " models: " + error.what()));
@@ -39,21 +47,21 @@ void ModelManager::run(ModelState from, ModelState during, ModelState after, con
 }
 
 void ModelManager::downloadModels(const HubApi::ProgressHandler& progressCallback) {
-    const ModelState state = modelState();
-    if (state != unloaded) {
-        Logging::debug(logLine("Models already downloaded (state: " + std::string(description(state)) +
+    const auto skip = [this] {
+        Logging::debug(logLine("Models already downloaded (state: " + std::string(description(modelState())) +
                                "), skipping download"));
-        return;
-    }
+    };
+    if (modelState() != unloaded) return skip();
     if (auto folder = modelFolder()) {
         Logging::debug(logLine("modelFolder is set, skipping download"));
         path_.set(folder);
         advance(unloaded, downloaded);
         return;
     }
+    if (!advance(unloaded, downloading)) return skip(); // another thread was quicker
     Logging::info(logLine("Starting download process..."));
-    run(unloaded, downloading, downloaded, "download",
-        [&] { path_.set(loader_->resolveModels(downloader_, progressCallback)); });
+    finish(downloading, downloaded, "download",
+           [&] { path_.set(loader_->resolveModels(downloader_, progressCallback)); });
     Logging::info(logLine("Models downloaded to " + resolvedPath().string()));
 }
 

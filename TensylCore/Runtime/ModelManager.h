@@ -76,6 +76,8 @@ private:
     bool advance(ModelState from, ModelState to);
     void run(ModelState from, ModelState during, ModelState after, const std::string& verb,
              const std::function<void()>& operation);
+    void finish(ModelState during, ModelState after, const std::string& verb,
+                const std::function<void()>& operation);
     platform::Path resolvedPath() const;
     std::string logLine(const std::string& text) const { return "[" + loggerName() + "] " + text; }
 

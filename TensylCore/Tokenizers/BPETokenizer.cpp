@@ -55,6 +55,26 @@ std::optional<std::vector<std::vector<std::string>>> BPETokenizer::mergesFromCon
     return result;
 }
 
+namespace {
+
+/// Blanks that stand by themselves go; one that carries a mark is a letter like any other.
+std::vector<std::string_view> cutAtBlanks(std::string_view symbol) {
+    if (symbol.find(' ') == symbol.npos) return {symbol};
+    std::vector<std::string_view> parts;
+    bool isOpen = false;
+    for (const std::string_view character : platform::text::characters(symbol)) {
+        const bool isBlank = character == " ";
+        if (!isBlank && isOpen)
+            parts.back() = {parts.back().data(), parts.back().size() + character.size()};
+        else if (!isBlank)
+            parts.push_back(character);
+        isOpen = !isBlank;
+    }
+    return parts;
+}
+
+} // namespace
+
 std::optional<int> BPETokenizer::convertTokenToId(std::string_view token) const {
     const auto id = valueIn(tokensToIds_, token);
     return id ? id : unknownTokenId();
@@ -133,8 +153,7 @@ std::string BPETokenizer::bpe(std::string_view token) const {
 std::vector<std::string> BPETokenizer::tokenize(std::string_view text) const {
     std::vector<std::string> tokens;
     for (std::string_view symbol : mergedSymbols(text)) {
-        for (std::string_view part : platform::text::split(symbol, " ")) {
-            if (part.empty()) continue;
+        for (std::string_view part : cutAtBlanks(symbol)) {
             const auto id = valueIn(tokensToIds_, part);
             if (id && id != unknownTokenId()) {
                 tokens.emplace_back(part);

@@ -1,5 +1,6 @@
 #include "TensylCore/Tokenizers/PreTrainedTokenizer.h"
 
+#include "Platform/Text/Regex.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "TensylCore/Tokenizers/Decoder.h"
 #include "TensylCore/Tokenizers/Normalizer.h"
@@ -76,6 +77,14 @@ PreTrainedTokenizer::PreTrainedTokenizer(const Config& tokenizerConfig, const Co
 PreTrainedTokenizer::~PreTrainedTokenizer() = default;
 
 std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) const {
+    try {
+        return cut(text);
+    } catch (const platform::RegexError& error) {
+        throw TokenizerError(TokenizerError::Case::tooLong, error.what());
+    }
+}
+
+std::vector<std::string> PreTrainedTokenizer::cut(std::string_view text) const {
     std::vector<std::string> tokens;
     // Only the very first section begins the text, also when it is an added token.
     PreTokenizerOptions options{.firstSection = true};

@@ -33,6 +33,7 @@ protected:
     bool isSpecialToken(const std::string& token) const { return specialTokens_.contains(token); }
 
 private:
+    std::vector<std::string> cut(std::string_view text) const;
     void fuseUnknown(std::vector<std::string>& tokens) const;
     std::string cleanUp(std::string text) const;
 

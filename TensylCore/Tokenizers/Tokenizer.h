@@ -51,7 +51,7 @@ protected:
     Role bos_, eos_, unknown_;
 };
 
-/// Turns text into token ids and back.
+/// Turns text into token ids and back. A text that its expressions can't cope with is `tooLong`.
 class Tokenizer : public TokenLookup {
 public:
     virtual std::vector<std::string> tokenize(std::string_view text) const = 0;

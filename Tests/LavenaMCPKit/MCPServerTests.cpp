@@ -39,6 +39,8 @@ TEST_F(MCPServerTests, AnswersLineByLine) {
         {R"({"jsonrpc":"2.0","id":7.0,"method":"ping"})", R"({"id":7,"jsonrpc":"2.0","result":{}})"},
         {" {\"id\":\"a/b\",\"method\":\"ping\",\"params\":3}\r",
          R"({"id":"a/b","jsonrpc":"2.0","result":{}})"},
+        {R"({"a":{"id":5},"id":1,"id" : 18446744073709551615 ,"method":"ping"})",
+         R"({"id":18446744073709551615,"jsonrpc":"2.0","result":{}})"},
         {R"({"id":null,"method":"ping"})", R"({"id":null,"jsonrpc":"2.0","result":{}})"},
         {R"({"method":"ping"})", ""},
         {R"({"id":1,"method":5})", ""},
@@ -137,26 +139,31 @@ TEST_F(MCPServerTests, GivesTranscripts) {
         EXPECT_EQ(call("get_transcript", arguments), text) << arguments;
 }
 
-TEST_F(MCPServerTests, LeavesOutTheOldestOfALongTranscript) {
+TEST_F(MCPServerTests, GivesTheNewestOfALongTranscriptAndAllOfItPageByPage) {
     store.createMeeting("A", {0});
-    for (int count = 0; count < 12; ++count)
-        say(1, Speaker::me, 0, 1, "żółć"); // the last three lines have 23 characters
-    const auto transcript = [&](int budget) {
+    for (int count = 0; count < 3; ++count) say(1, Speaker::me, 0, 1, "żółć"); // lines of 22 characters
+    const auto transcript = [&](int budget, const std::string& arguments) {
         server.maxResultCharacters = budget;
-        const std::string text = call("get_transcript", R"({"after_segment_id":9})");
+        const std::string text = call("get_transcript", arguments);
         return text.substr(text.find('\n') + 1);
     };
-    const std::string line = " [00:00:00] Ja: żółć";
+    const auto line = [](int id) { return "\n#" + std::to_string(id) + " [00:00:00] Ja: żółć"; };
     const auto note = [](int count) {
         return "Uwaga: pominięto " + std::to_string(count) +
-               " najstarszych wypowiedzi (limit długości odpowiedzi). Starsze części pobierz z "
-               "after_segment_id albo "
-               "search_transcripts.\n";
+               " najstarszych wypowiedzi (limit długości odpowiedzi). Od początku przeczytasz spotkanie z "
+               "after_segment_id=0.\n";
     };
-    EXPECT_EQ(transcript(72), "Ostatnia wypowiedź: #12\n\n#10" + line + "\n#11" + line + "\n#12" + line);
-    EXPECT_EQ(transcript(48), note(1) + "Ostatnia wypowiedź: #12\n\n#11" + line + "\n#12" + line);
-    EXPECT_EQ(transcript(47), note(2) + "Ostatnia wypowiedź: #12\n\n#12" + line);
-    EXPECT_EQ(transcript(0), note(2) + "Ostatnia wypowiedź: #12\n\n#12" + line);
+    const std::string last = "Ostatnia wypowiedź: #3\n";
+    EXPECT_EQ(transcript(69, "{}"), last + line(1) + line(2) + line(3));
+    EXPECT_EQ(transcript(68, "{}"), note(1) + last + line(2) + line(3));
+    EXPECT_EQ(transcript(0, "{}"), note(2) + last + line(3));
+
+    const std::string rest =
+        "Uwaga: zostało 1 nowszych wypowiedzi (limit długości odpowiedzi). Następne pobierz z "
+        "after_segment_id=2.\n";
+    EXPECT_EQ(transcript(68, R"({"after_segment_id":0})"),
+              rest + "Ostatnia wypowiedź: #2\n" + line(1) + line(2));
+    EXPECT_EQ(transcript(68, R"({"after_segment_id":2})"), last + line(3));
 }
 
 TEST_F(MCPServerTests, SearchesTranscripts) {

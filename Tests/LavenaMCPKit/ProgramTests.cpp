@@ -61,6 +61,39 @@ TEST(ProgramTests, MakesAnEmptyDatabaseAndAnswers) {
     EXPECT_EQ(TranscriptStore(folder / "new" / "lavena.sqlite", true).meetings(1).size(), 0u);
 }
 
+TEST(ProgramTests, GivesAFileWithoutTablesItsTables) {
+    // What a start leaves that was killed too early.
+    const platform::TemporaryFolder folder;
+    const platform::Path database = folder / "lavena.sqlite";
+    platform::files::write(database, "");
+    Client client(database);
+    EXPECT_THAT(client.ask(R"({"id":1,"method":"tools/call","params":{"name":"list_meetings"}})"),
+                HasSubstr("Brak spotkań"));
+}
+
+TEST(ProgramTests, WorksOnPipesThatDoNotWait) {
+    const platform::TemporaryFolder folder;
+    const platform::Path database = folder / "lavena.sqlite";
+    TranscriptStore store(database);
+    store.createMeeting("A", {0});
+    store.append({1, 0, 1, Speaker::me, std::string(100'000, 'x'), {}});
+    const std::string script =
+        "import os,subprocess,sys,time\n"
+        "requests,send=os.pipe();answers,write=os.pipe()\n"
+        "for end in requests,write: os.set_blocking(end,False)\n"
+        "server=subprocess.Popen([sys.argv[1]],stdin=requests,stdout=write)\n"
+        "os.close(write);time.sleep(0.3)\n"
+        "os.write(send,b'{\"id\":1,\"method\":\"tools/call\",\"params\":{\"name\":\"get_transcript\"}}\\n')\n"
+        "os.close(send);time.sleep(0.3);print(len(open(answers).read()),server.wait())\n";
+    auto options = serverOn(database);
+    options.program = "/usr/bin/python3";
+    options.arguments = {"-c", script, LAVENA_MCP};
+    if (!platform::files::exists(options.program)) GTEST_SKIP() << "needs python3";
+    const std::string said = platform::run(options, "").output;
+    EXPECT_GT(std::stoi("0" + said), 100'000) << said;
+    EXPECT_THAT(said, testing::EndsWith(" 0\n"));
+}
+
 TEST(ProgramTests, SaysWhyItCannotStart) {
     const platform::TemporaryFolder folder;
     platform::files::write(folder / "file", "");

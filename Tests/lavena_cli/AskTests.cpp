@@ -61,7 +61,8 @@ TEST_F(AskTests, SendsTheChosenMeetingAndPrintsTheAnswer) {
 
     // A misspelt option must not send another meeting than the one that was meant.
     platform::files::remove(asked);
-    const std::vector<std::string> mistakes[] = {{"--meting", "1"}, {"--meeting"}};
+    const std::vector<std::string> mistakes[] = {
+        {"--meting", "1"}, {"--meeting"}, {"-meeting", "1"}, {"–meeting", "1"}, {"1"}};
     for (const auto& options : mistakes) {
         std::vector<std::string> arguments{"ask", "Co nowego?"};
         arguments.insert(arguments.end(), options.begin(), options.end());

@@ -58,14 +58,14 @@ TEST(MeetingTests, TheOthersAreNumberedSpeakers) {
     EXPECT_THAT(program.leftovers(), IsEmpty());
 }
 
-TEST(MeetingTests, AFailureLeavesNoTranscriptBehind) {
+TEST(MeetingTests, MissingSpeakerModelsAreNoticedBeforeTheWork) {
     test::Program program;
     program.environment["REGISTRY_URL"] = "http://127.0.0.1:1";
     platform::files::remove(program.home / "data/Lavena/models/diarization");
     const auto result = program.run({"meeting", test::meetings + "/meeting4.flac"});
     EXPECT_EQ(result.exit.code, 1);
     EXPECT_EQ(result.output, "");
-    EXPECT_THAT(result.errors, HasSubstr("lavena-cli: rozpoznawanie rozmówców: "));
+    EXPECT_THAT(result.errors, HasSubstr("lavena-cli: modele rozpoznawania rozmówców: "));
     EXPECT_THAT(program.leftovers(), IsEmpty());
 }
 

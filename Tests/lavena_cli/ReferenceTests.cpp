@@ -15,7 +15,10 @@ TEST(ReferenceTests, ReadsEntriesAndPassesOverTheRest) {
         std::string text;
         for (const std::string& line : lines) text += line + end;
         EXPECT_THAT(parseReference(text), ElementsAre(Entry{0, 1.5, "A"}, Entry{2, 30, "Anna"}));
-        EXPECT_THAT(parseReference("0 1 A" + end + "1 2 B"), ElementsAre(Entry{0, 1, "A"}, Entry{1, 2, "B"}));
+        EXPECT_THAT(parseReference("\xEF\xBB\xBF"
+                                   "0 1 A" +
+                                   end + "1 2 B"),
+                    ElementsAre(Entry{0, 1, "A"}, Entry{1, 2, "B"}));
     }
 }
 

@@ -79,6 +79,8 @@ void OfflineDiarizerManager::prepareModels(std::optional<Path> directory,
     };
     try {
         load(forceRedownload);
+    } catch (const platform::CancellationError&) {
+        throw;
     } catch (const std::exception& error) {
         // Without the hub the files that are there have to do.
         const bool isOfTheHub =

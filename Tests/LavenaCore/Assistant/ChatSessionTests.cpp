@@ -39,7 +39,8 @@ TEST(ChatSessionTests, SendsEachUtteranceWithOneAnsweredQuestion) {
     EXPECT_EQ(session.lastSentSegmentId(), 0);
     EXPECT_EQ(textsOf(session.beginTurn("Jeszcze raz", segments, 70)[0])[0], chunk);
     EXPECT_EQ(session.lastSentSegmentId(), 6);
-    EXPECT_TRUE(session.commit({textBlock("Dobrze.")}));
+    // The service refuses a conversation with a text without any.
+    EXPECT_TRUE(session.commit({textBlock("\n"), textBlock("Dobrze."), textBlock("")}));
 
     const auto next = session.beginTurn("A teraz?", segments, 3725.9);
     ASSERT_EQ(next.size(), 3u);

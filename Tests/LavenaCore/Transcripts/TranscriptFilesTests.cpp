@@ -54,6 +54,28 @@ TEST(TranscriptFilesTests, WritesWhateverTheTitle) {
     }
 }
 
+TEST(TranscriptFilesTests, FindsAFileThatADiskOfAnotherSystemHolds) {
+    // Such a disk refuses the question mark.
+    const platform::TemporaryFolder folder;
+    const platform::Path held = folder / "2025-03-14 09-05-07 Co dalej-.md";
+    platform::files::write(held, "text");
+    EXPECT_EQ(TranscriptFiles::file(titled("Co dalej?"), folder.path()), held);
+    TranscriptFiles::rename(titled("Co dalej?"), titled("Plan"), folder.path());
+    EXPECT_THAT(names(folder.path()), ElementsAre("2025-03-14 09-05-07 Plan.md"));
+}
+
+TEST(TranscriptFilesTests, ClearsOnlyWhatKilledWritesLeft) {
+    const platform::TemporaryFolder folder;
+    const std::string old = ".lavena-abcdefghij01", recent = ".lavena-abcdefghij02",
+                      other = ".lavena-notes.md";
+    for (const std::string& name : {old, recent, other}) platform::files::write(folder / name, "");
+    for (const std::string& name : {old, other})
+        std::filesystem::last_write_time(folder / name, std::filesystem::file_time_type::clock::now() -
+                                                            std::chrono::hours(2));
+    platform::files::remove(TranscriptFiles::write("", titled("A"), folder.path()));
+    EXPECT_THAT(names(folder.path()), testing::UnorderedElementsAre(recent, other));
+}
+
 TEST(TranscriptFilesTests, RenamesWithoutLoss) {
     const platform::TemporaryFolder folder;
     const auto write = [&](const std::string& title) {

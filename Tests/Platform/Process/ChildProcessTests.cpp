@@ -78,6 +78,19 @@ TEST(ChildProcess, CancellingEndsEachWaitAndTheProgram) {
     }
 }
 
+TEST(ChildProcess, ASlowReaderHearsAllAndAnIgnoredChildTellsHowItEnded) {
+    const auto previous = std::signal(SIGCHLD, SIG_IGN); // as some parents leave it
+    std::size_t heard = 0;
+    const auto result = run(shell("head -c 50000 /dev/zero; exit 3"), "",
+                            {.drainSeconds = 0.05, .onOutput = [&](std::string_view bytes) {
+                                 heard += bytes.size();
+                                 if (heard < 40'000) sleepSeconds(0.2);
+                             }});
+    EXPECT_EQ(heard, 50'000u);
+    EXPECT_EQ(result.exit.code, 3);
+    std::signal(SIGCHLD, previous);
+}
+
 TEST(ChildProcess, TellsWhichSignalEndedIt) {
     ChildProcess child(shell("exec sleep 1000"));
     EXPECT_FALSE(child.waitFor(0));

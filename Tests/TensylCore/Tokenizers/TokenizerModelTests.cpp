@@ -56,6 +56,7 @@ TEST(BPETokenizer, WritesWhatItsVocabularyLacksAsBytes) {
     const BPETokenizer model(parsed(R"({"unk_token": {"content": "?"}, "eos_token": "b"})"), data,
                              {{"ab", 9}});
     EXPECT_THAT(model.tokenize("ab é?\n"), ElementsAre("ab", "<0xC3>", "<0xA9>", "<0x3F>", "<0x0A>"));
+    EXPECT_THAT(model.tokenize("b \u0301b"), ElementsAre("b", "<0x20>", "<0xCC>", "<0x81>", "b"));
     EXPECT_EQ(model.convertTokenToId("ab"), 9);
     EXPECT_EQ(model.convertIdToToken(9), "ab");
     EXPECT_EQ(model.convertIdToToken(1), std::nullopt);

@@ -43,7 +43,7 @@ Drawing drawing(Symbol symbol) {
     case Symbol::circle:
         return {RING};
     case Symbol::circleDashed:
-        return {"<circle cx='8' cy='8' r='6.2' stroke-linecap='butt' stroke-dasharray='1.83 1.22'/>"};
+        return {"<circle cx='8' cy='8' r='6.2' stroke-linecap='butt' stroke-dasharray='2.3 1.6'/>"};
     case Symbol::clock:
         return {RING "<path d='M8 4.7V8l2.3 1.5'/>"};
     case Symbol::copy:
@@ -60,9 +60,10 @@ Drawing drawing(Symbol symbol) {
         return {"<path d='M8 2.4 14.2 13.2H1.8Z' fill='#000'/>",
                 "<path d='M8 6.2v2.8'/>" DOT("8", "11.3", "1")};
     case Symbol::gear:
-        return {"<circle cx='8' cy='8' r='4.3'/>"
-                "<path d='M8 1.6v1.6M8 12.8v1.6M1.6 8h1.6M12.8 8h1.6M3.5 3.5l1.1 1.1M11.4 11.4l1.1 1.1M3.5 "
-                "12.5l1.1-1.1M11.4 4.6l1.1-1.1'/>" DOT("8", "8", "1.1")};
+        return {"<circle cx='8' cy='8' r='4.7'/>"
+                "<path stroke-width='2.3' stroke-linecap='butt' d='M8.0 2.9L8.0 0.9M11.6 4.4L13.0 3.0M13.1 "
+                "8.0L15.1 8.0M11.6 11.6L13.0 13.0M8.0 13.1L8.0 15.1M4.4 11.6L3.0 13.0M2.9 8.0L0.9 8.0M4.4 "
+                "4.4L3.0 3.0'/>" DOT("8", "8", "1.5")};
     case Symbol::infoCircleFilled:
         return {DISC, "<path d='M8 7.6v3.6'/>" DOT("8", "4.9", "1")};
     case Symbol::recordCircle:

@@ -1,0 +1,91 @@
+#include "Platform/Tasks/Task.h"
+#include "VantorAudio/Enhancement/LocalVqeManager.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <numeric>
+
+using namespace vantor;
+using platform::MLMultiArray;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace {
+
+/// Takes the reference away from the microphone and lags behind by 256 samples, which it remembers.
+struct Echoless {
+    std::atomic<int> calls = 0;
+    std::atomic<int> failingCall = -1;
+
+    platform::MLModel model(std::int64_t samples) {
+        platform::MLModelDescription description;
+        const auto declare = [](auto& features, const char* name, MLMultiArray::Shape shape) {
+            features[name].multiArrayConstraint = platform::MLMultiArrayConstraint{.shape = std::move(shape)};
+        };
+        declare(description.inputDescriptionsByName, "mic", {1, samples});
+        declare(description.inputDescriptionsByName, "ref", {1, samples});
+        declare(description.inputDescriptionsByName, "in_tail", {256});
+        declare(description.outputDescriptionsByName, "enhanced", {1, samples});
+        declare(description.outputDescriptionsByName, "out_tail", {256});
+        return {description,
+                [this, samples](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                    if (calls++ == failingCall)
+                        throw platform::MLModelError(platform::MLModelError::Reason::invalidInput, "broken");
+                    std::vector<float> sound = input.multiArray("in_tail")->toFloats();
+                    const auto mic = input.multiArray("mic")->toFloats(),
+                               played = input.multiArray("ref")->toFloats();
+                    for (std::size_t i = 0; i < mic.size(); ++i) sound.push_back(mic[i] - played[i]);
+                    const std::vector<float> tail(sound.end() - 256, sound.end());
+                    sound.resize(std::size_t(samples));
+                    return std::make_shared<platform::MLDictionaryFeatureProvider>(
+                        std::map<std::string, platform::MLFeatureValue>{
+                            {"enhanced", MLMultiArray::ofFloats({1, samples}, sound)},
+                            {"out_tail", MLMultiArray::ofFloats({256}, tail)}});
+                }};
+    }
+};
+
+std::vector<float> ramp(std::size_t count) {
+    std::vector<float> samples(count);
+    std::iota(samples.begin(), samples.end(), 1.0f);
+    return samples;
+}
+
+TEST(LocalVqeTest, WhatComesOutLinesUpWithWhatWentIn) {
+    Echoless network;
+    for (const auto chunk : {LocalVqeChunk::realtime16ms, LocalVqeChunk::batch256ms}) {
+        const std::int64_t samples = chunk == LocalVqeChunk::realtime16ms ? 256 : 4096;
+        const LocalVqeManager enhancer({.chunk = chunk}, network.model(samples));
+        for (const std::size_t count : {0, 1, 255, 1000, 5000})
+            EXPECT_EQ(enhancer.process(ramp(count)), ramp(count)) << samples << " " << count;
+        EXPECT_EQ(enhancer.process(ramp(3), std::vector<float>{0, 1, 2}), (std::vector<float>{1, 1, 1}));
+    }
+    LocalVqeStream stream(network.model(256), 256);
+    const std::vector<float> sound = ramp(1000), silence(1000);
+    EXPECT_THAT(stream.enhance(sound, silence), SizeIs(512));
+    EXPECT_THAT(stream.flush(), SizeIs(488));
+    EXPECT_THAT(stream.flush(), IsEmpty());
+    EXPECT_THROW(stream.enhance(sound, {}), LocalVqeError);
+    EXPECT_THROW(LocalVqeStream(network.model(512), 256), LocalVqeError);
+}
+
+TEST(LocalVqeTest, AFailureEndsTheClipAndNothingElse) {
+    Echoless network;
+    LocalVqeStream stream(network.model(256), 256);
+    const std::vector<float> sound = ramp(512), silence(512);
+    stream.enhance(sound, silence);
+    network.failingCall = network.calls + 1;
+    EXPECT_THROW(stream.enhance(sound, silence), LocalVqeError);
+    EXPECT_THAT(stream.enhance(sound, silence), SizeIs(256));
+
+    // One that is cancelled before its turn changes nothing.
+    platform::Task<> task([&] {
+        platform::Cancellation::current().cancel();
+        stream.flush();
+    });
+    EXPECT_THROW(task.value(), platform::CancellationError);
+    EXPECT_THAT(stream.flush(), SizeIs(256));
+}
+
+} // namespace

@@ -1,0 +1,82 @@
+#include "VantorAudio/VoiceActivity/FsmnVadManager.h"
+
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+using platform::MLMultiArray;
+using testing::ElementsAre;
+
+namespace {
+
+platform::MLModel model(const std::string& input, const std::string& output,
+                        const std::function<MLMultiArray(const MLMultiArray&)>& answer) {
+    platform::MLModelDescription description;
+    description.inputDescriptionsByName[input].multiArrayConstraint = platform::MLMultiArrayConstraint{
+        .shape = {1, 1},
+        .sizeRanges =
+            input == "feats"
+                ? std::vector<platform::MLMultiArrayConstraint::SizeRange>{{1, 1}, {1, -1}, {400, 400}}
+                : std::vector<platform::MLMultiArrayConstraint::SizeRange>{{1, 1}, {1, -1}}};
+    if (input == "feats")
+        description.inputDescriptionsByName[input].multiArrayConstraint->shape = {1, 512, 400};
+    description.outputDescriptionsByName[output].multiArrayConstraint = platform::MLMultiArrayConstraint{};
+    return {
+        description, [=](const platform::MLFeatureProvider& given, const auto*, const auto&) {
+            return std::make_shared<platform::MLDictionaryFeatureProvider>(
+                std::map<std::string, platform::MLFeatureValue>{{output, answer(*given.multiArray(input))}});
+        }};
+}
+
+/// One feature frame for each 10 ms, which holds its first sample; the scorer calls what is quiet silence.
+FsmnVadManager quietIsSilence(std::int64_t missingFrames = 0) {
+    return FsmnVadManager(
+        {model("waveform", "features",
+               [=](const MLMultiArray& sound) {
+                   const std::int64_t frames = std::max<std::int64_t>(0, sound.count() / 160 - missingFrames);
+                   const MLMultiArray features({1, frames, 400}, platform::MLMultiArrayDataType::float32);
+                   for (std::int64_t i = 0; i < frames; ++i)
+                       features.data<float>()[i * 400] = sound.data<float>()[i * 160];
+                   return features;
+               }),
+         model("feats", "scores", [](const MLMultiArray& features) {
+             const std::int64_t frames = features.shape()[1];
+             EXPECT_TRUE(frames == 512 || frames == 1024 || frames == 2048 || frames == 3072) << frames;
+             const MLMultiArray scores({1, frames, 3}, platform::MLMultiArrayDataType::float32);
+             for (std::int64_t i = 0; i < frames; ++i)
+                 scores.data<float>()[i * 3] = features.data<float>()[i * 400] > 3000 ? 0.1f : 0.9f;
+             return scores;
+         })});
+}
+
+TEST(FsmnVadManagerTest, FindsSpeechBetweenSilences) {
+    const struct {
+        int speech, silence;
+        std::vector<FsmnVadSegment> expected;
+    } cases[] = {
+        {100, 0, {{0, 1000}}},
+        {100, 100, {{0, 1130}}},
+        {14, 200, {}},
+        {15, 200, {{0, 280}}},
+        {0, 0, {}},
+        {7000, 0, {{0, 60'000}, {59'660, 70'000}}},
+    };
+    for (const auto& [speech, silence, expected] : cases) {
+        std::vector<float> probabilities(std::size_t(speech), 0.2f);
+        probabilities.resize(std::size_t(speech + silence), 0.9f);
+        EXPECT_EQ(FsmnVadManager::decide(probabilities), expected) << speech << " " << silence;
+    }
+}
+
+TEST(FsmnVadManagerTest, HearsALongRecordingAsOne) {
+    // Speech from 29.9 s to 31 s lies across the place where the front end begins anew.
+    std::vector<float> sound(40 * 16'000);
+    std::fill(sound.begin() + 2990 * 160, sound.begin() + 3100 * 160, 0.5f);
+    EXPECT_THAT(quietIsSilence().detect(sound), ElementsAre(FsmnVadSegment{29'690, 31'130}));
+    EXPECT_THAT(quietIsSilence().detect(std::vector<float>(100)), testing::IsEmpty());
+    // A front end that hardly moves on would never come to the end.
+    EXPECT_THROW(quietIsSilence(3050).detect(sound), ASRError);
+}
+
+} // namespace

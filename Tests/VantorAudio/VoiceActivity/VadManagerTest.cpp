@@ -1,0 +1,120 @@
+#include "VantorAudio/VoiceActivity/VadManager.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+using platform::Path;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+VadSegment samples(std::int64_t start, std::int64_t end) {
+    return {double(start) / 16000, double(end) / 16000};
+}
+
+/// Speech in all windows of 256 ms but these.
+std::vector<float> speechBut(int windows, std::vector<int> silent) {
+    std::vector<float> probabilities(std::size_t(windows), 0.9f);
+    for (const int window : silent) probabilities[std::size_t(window)] = 0.1f;
+    return probabilities;
+}
+
+/// A detector whose answers are the loudness of what it hears.
+VadManager loudness() {
+    using platform::MLMultiArray;
+    const auto array = [](MLMultiArray::Shape shape) {
+        return platform::MLFeatureDescription{
+            .multiArrayConstraint = platform::MLMultiArrayConstraint{.shape = std::move(shape)}};
+    };
+    const platform::MLModelDescription description{
+        .inputDescriptionsByName = {{"audio_input", array({1, 4160})},
+                                    {"hidden_state", array({1, 128})},
+                                    {"cell_state", array({1, 128})}},
+        .outputDescriptionsByName = {{"vad_output", array({1, 1})},
+                                     {"new_hidden_state", array({1, 128})},
+                                     {"new_cell_state", array({1, 128})}}};
+    return {{}, {description, [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                     const MLMultiArray sound = *input.multiArray("audio_input");
+                     return std::make_shared<platform::MLDictionaryFeatureProvider>(
+                         std::map<std::string, platform::MLFeatureValue>{
+                             {"vad_output", MLMultiArray::ofFloats({1, 1}, {float(sound[4159])})},
+                             {"new_hidden_state", *input.multiArray("hidden_state")},
+                             {"new_cell_state", *input.multiArray("cell_state")}});
+                 }}};
+}
+
+TEST(VadManagerTest, HearsWhoSpeaksInRecordings) {
+    const platform::TemporaryFolder folder;
+    const Path models = folder / "Models";
+    platform::files::createFolder(models);
+    platform::files::copy(test::resources() / "vad-mini/silero-vad", models / "silero-vad");
+    const VadManager detector({}, folder.path());
+
+    const Path recordings = test::resources() / "vad-mini/recordings";
+    const auto expected = platform::Json::parse(platform::files::read(recordings / "expected.json"));
+    for (const auto& [name, recording] : *expected.object()) {
+        const std::vector<float> sound = AudioConverter().resampleAudioFile(recordings / name);
+        const std::vector<VadResult> results = detector.process(sound);
+        const auto& probabilities = *recording.find("probabilities")->array();
+        ASSERT_EQ(results.size(), probabilities.size()) << name;
+        for (std::size_t i = 0; i < results.size(); ++i)
+            EXPECT_NEAR(results[i].probability, *probabilities[i].number(), 1e-4) << name << " " << i;
+
+        const auto& segments = *recording.find("segments")->array();
+        const auto found = detector.segmentSpeech(results, std::ssize(sound));
+        ASSERT_EQ(found.size(), segments.size()) << name;
+        for (std::size_t i = 0; i < found.size(); ++i) {
+            EXPECT_NEAR(found[i].startTime, *(*segments[i].array())[0].number(), 0.001) << name;
+            EXPECT_NEAR(found[i].endTime, *(*segments[i].array())[1].number(), 0.001) << name;
+        }
+    }
+}
+
+TEST(VadManagerTest, CutsSpeechAtPauses) {
+    const struct {
+        std::vector<float> probabilities;
+        std::int64_t length;
+        std::vector<VadSegment> expected;
+    } cases[] = {
+        {speechBut(60, {20, 21}), 245'760, {samples(0, 83'520), samples(88'512, 245'760)}},
+        {speechBut(60, {}), 245'760, {samples(0, 218'688), samples(219'584, 245'760)}},
+        {speechBut(11, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}), 45'000, {samples(39'360, 45'000)}},
+        {speechBut(6, {1, 2, 3, 4, 5}), 24'576, {samples(0, 5'696)}},
+        {speechBut(6, {0, 1, 2, 3, 4, 5}), 24'576, {}},
+        {speechBut(6, {}), 0, {}},
+    };
+    for (const auto& [probabilities, length, expected] : cases)
+        EXPECT_EQ(VadSegmentation::segments(probabilities, length, 0.85f, {}), expected)
+            << probabilities.size();
+    EXPECT_FLOAT_EQ(VadSegmentationConfig{.negativeThreshold = 0.4f}.speechThreshold(0.85f), 0.55f);
+    EXPECT_THROW(VadSegmentation::segments(cases[0].probabilities, 1, 0.85f, {.speechPadding = -1}),
+                 VadError);
+}
+
+TEST(VadManagerTest, TellsLiveWhenSpeechBeginsAndEnds) {
+    const VadManager detector = loudness();
+    VadStreamState state;
+    std::vector<std::pair<int, VadStreamEvent>> events;
+    for (int chunk = 0; chunk < 12; ++chunk) {
+        const std::vector<float> sound(4096, chunk < 5 ? 0.9f : 0.1f);
+        const VadStreamResult result = detector.processStreamingChunk(sound, state, {}, 2);
+        state = result.state;
+        if (result.event) events.emplace_back(chunk, *result.event);
+    }
+    using Kind = VadStreamEvent::Kind;
+    EXPECT_THAT(events, ElementsAre(std::pair(0, VadStreamEvent{Kind::speechStart, 0, 0.0}),
+                                    std::pair(8, VadStreamEvent{Kind::speechEnd, 22'080, 1.38})));
+    // A short chunk goes on with its last sample; its own length counts.
+    EXPECT_FLOAT_EQ(detector.processStreamingChunk(std::vector<float>(100, 0.5f), state).probability, 0.5f);
+    EXPECT_THAT(detector.process(std::vector<float>()), IsEmpty());
+}
+
+} // namespace

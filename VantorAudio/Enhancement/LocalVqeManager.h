@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Platform/System/Path.h"
+#include "VantorAudio/Enhancement/LocalVqeStream.h"
+#include "VantorAudio/ModelHub/DownloadProgress.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace vantor {
+
+struct LocalVqeConfig {
+    LocalVqeVariant variant = LocalVqeVariant::v13;
+    LocalVqeChunk chunk = LocalVqeChunk::batch256ms; ///< 4096 samples a call; the other takes 256
+    platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly;
+};
+
+/// Cleans recordings of a microphone, and makes streams that do it live. Sound is 16 kHz mono.
+///
+///     LocalVqeManager enhancer;
+///     const std::vector<float> clean = enhancer.process(mic, played);
+///
+/// Any thread; calls don't wait for each other. Throws as LocalVqeStream does.
+class LocalVqeManager {
+public:
+    static constexpr int sampleRate = 16000;
+    static constexpr std::int64_t outputDelaySamples = 256; ///< of the model; streams undo it
+
+    /// Fetches the model if need be. Throws as ModelHub does, too.
+    explicit LocalVqeManager(const LocalVqeConfig& config = {}, const ProgressHandler& progressHandler = {});
+    /// The folder holds the model itself.
+    LocalVqeManager(const LocalVqeConfig& config, const platform::Path& modelDirectory);
+    LocalVqeManager(const LocalVqeConfig& config, platform::MLModel model);
+
+    const LocalVqeConfig& config() const { return config_; }
+
+    /// As many samples as `mic` has. `reference` is what the loudspeakers played meanwhile, as many.
+    std::vector<float> process(std::span<const float> mic, std::span<const float> reference) const;
+    std::vector<float> process(std::span<const float> mic) const; ///< the loudspeakers were silent
+    /// Files of any format and length; throws as AudioConverter does, too.
+    std::vector<float> process(const platform::Path& mic,
+                               const std::optional<platform::Path>& reference = {}) const;
+
+    std::unique_ptr<LocalVqeStream> makeStream() const;
+
+private:
+    const LocalVqeConfig config_;
+    const platform::MLModel model_;
+};
+
+} // namespace vantor

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Platform/Tasks/Cancellation.h"
+
+#include <condition_variable>
+#include <list>
+#include <mutex>
+
+namespace vantor {
+
+/// Lets one operation at a time through, in the order of their coming. Any thread.
+class OperationGate {
+public:
+    /// The right to work, until it dies.
+    class Turn {
+    public:
+        /// Waits for it. Throws CancellationError, also when the turn comes to a task that is cancelled.
+        explicit Turn(OperationGate& gate) : gate_(gate) {
+            const platform::CancellationHandler wake([&gate] {
+                std::lock_guard lock(gate.mutex_);
+                gate.changed_.notify_all();
+            });
+            std::unique_lock lock(gate.mutex_);
+            place_ = gate.queue_.insert(gate.queue_.end(), 0);
+            gate.changed_.wait(lock,
+                               [&] { return place_ == gate.queue_.begin() || platform::isCancelled(); });
+            if (!platform::isCancelled()) return;
+            gate.queue_.erase(place_);
+            gate.changed_.notify_all();
+            lock.unlock();
+            throw platform::CancellationError();
+        }
+        Turn(const Turn&) = delete;
+        ~Turn() {
+            std::lock_guard lock(gate_.mutex_);
+            gate_.queue_.erase(place_);
+            gate_.changed_.notify_all();
+        }
+
+    private:
+        OperationGate& gate_;
+        std::list<char>::iterator place_;
+    };
+
+private:
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::list<char> queue_; ///< the first one works
+};
+
+} // namespace vantor

@@ -1,0 +1,145 @@
+#include "VantorAudio/VoiceActivity/FsmnVadManager.h"
+
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/ModelFamily.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+namespace vantor {
+
+namespace {
+
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+constexpr float sampleScale = 32768;
+constexpr std::int64_t chunkLength = 488'320, frameHop = 160, featureWidth = 400;
+constexpr std::int64_t overlapFrames =
+    2; ///< heard again by the next chunk, whose results for them don't count
+constexpr std::int64_t frameMs = 10;
+constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< what the scorer takes
+
+const ModelFamily family{"FSMN-VAD", Repo::fsmnVad, ModelNames::FsmnVad::requiredModels()};
+
+MLMultiArray output(const platform::MLModel& model, const char* input, const MLMultiArray& array,
+                    const char* name, const char* complaint) {
+    const auto outputs = model.prediction(platform::MLDictionaryFeatureProvider({{input, array}}));
+    auto result = outputs->multiArray(name);
+    if (!result || result->shape().size() != 3) throw ASRError::processingFailed(complaint);
+    return *std::move(result);
+}
+
+} // namespace
+
+platform::Path FsmnVadModels::download(bool force, const ProgressHandler& progressHandler) {
+    return family.download(force, progressHandler);
+}
+
+bool FsmnVadModels::modelsExist(const platform::Path& folder) { return family.modelsExist(folder); }
+
+FsmnVadModels FsmnVadModels::load(const platform::Path& folder) {
+    FsmnVadModels models{family.loadModel(folder, "FsmnVadPreprocessor", platform::MLComputeUnits::cpuOnly),
+                         family.loadModel(folder, "FsmnVad", platform::MLComputeUnits::cpuAndNeuralEngine)};
+    AppLogger("FsmnVadModels").info("Loaded FSMN-VAD models");
+    return models;
+}
+
+std::vector<FsmnVadSegment> FsmnVadManager::detect(std::span<const float> audio) const {
+    return decide(silenceProbabilities(audio));
+}
+
+std::vector<FsmnVadSegment> FsmnVadManager::detect(const platform::Path& file) const {
+    return detect(AudioConverter().resampleAudioFile(file));
+}
+
+std::vector<float> FsmnVadManager::silenceProbabilities(std::span<const float> audio) const {
+    std::vector<float> silence;
+    const std::int64_t length = std::ssize(audio);
+    for (std::int64_t start = 0; start < length;) {
+        platform::checkCancellation();
+        const auto chunk =
+            audio.subspan(std::size_t(start), std::size_t(std::min(chunkLength, length - start)));
+        const std::vector<float> scores = chunkSilence(chunk);
+        const std::int64_t known = start == 0 ? 0 : overlapFrames;
+        if (known >= std::ssize(scores)) break;
+        silence.insert(silence.end(), scores.begin() + known, scores.end());
+        if (start + chunkLength >= length) break;
+        const std::int64_t next = (std::ssize(silence) - overlapFrames) * frameHop;
+        if (next <= start) throw ASRError::processingFailed("FSMN-VAD preprocessor produced too few frames");
+        start = next;
+    }
+    return silence;
+}
+
+std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) const {
+    const MLMultiArray waveform({1, std::ssize(chunk)}, MLMultiArrayDataType::float32);
+    std::transform(chunk.begin(), chunk.end(), waveform.data<float>(),
+                   [](float sample) { return sample * sampleScale; });
+    const MLMultiArray features = output(models_.preprocessor, "waveform", waveform, "features",
+                                         "FSMN-VAD preprocessor produced no `features`");
+    const std::int64_t frames = features.shape()[1];
+    if (frames == 0) return {};
+    const auto bucket = std::lower_bound(frameBuckets.begin(), frameBuckets.end(), frames);
+    if (bucket == frameBuckets.end() || features.count() != frames * featureWidth)
+        throw ASRError::processingFailed(
+            "FSMN-VAD preprocessor produced `features` that don't fit the scorer");
+
+    const MLMultiArray padded({1, *bucket, featureWidth}, MLMultiArrayDataType::float32);
+    const MLMultiArray front(padded.memory(), features.shape(), MLMultiArrayDataType::float32,
+                             padded.strides());
+    front.copyFrom(features);
+    const MLMultiArray scores =
+        output(models_.scorer, "feats", padded, "scores", "FSMN-VAD scorer produced no `scores`");
+    if (scores.shape()[1] < frames || scores.shape()[2] < 1)
+        throw ASRError::processingFailed("FSMN-VAD scorer produced too few `scores`");
+    std::vector<float> silence;
+    for (std::int64_t frame = 0; frame < frames; ++frame) silence.push_back(float(scores[{0, frame, 0}]));
+    return silence;
+}
+
+std::vector<FsmnVadSegment> FsmnVadManager::decide(std::span<const float> silence) {
+    constexpr float speechThreshold = 0.2f;
+    constexpr int enterSpeech = 15, staySpeech = 16; // of the last 20 frames
+    constexpr std::int64_t startBackOff = 35, endSilence = 80, endBackOff = 70, longestSegment = 6000;
+
+    std::vector<FsmnVadSegment> segments;
+    std::array<bool, 20> recent{};
+    int speechFrames = 0;
+    bool isSpeech = false;
+    std::optional<std::int64_t> start;
+    std::int64_t silentFrames = 0;
+    const auto close = [&](std::int64_t end) {
+        segments.push_back({*start * frameMs, end * frameMs});
+        start.reset();
+        isSpeech = false;
+    };
+    for (std::int64_t frame = 0; frame < std::ssize(silence); ++frame) {
+        bool& oldest = recent[std::size_t(frame) % recent.size()];
+        speechFrames -= oldest;
+        oldest = silence[std::size_t(frame)] <= speechThreshold;
+        speechFrames += oldest;
+        isSpeech = speechFrames >= (isSpeech ? staySpeech : enterSpeech);
+        if (!start) {
+            if (!isSpeech) continue;
+            start = std::max<std::int64_t>(frame - startBackOff, 0);
+            silentFrames = 0;
+        } else {
+            silentFrames = isSpeech ? 0 : silentFrames + 1;
+            if (silentFrames == endSilence) {
+                close(frame - endBackOff);
+                continue;
+            }
+        }
+        if (frame - *start >= longestSegment) close(frame);
+    }
+    if (start) close(std::ssize(silence));
+    return segments;
+}
+
+} // namespace vantor

@@ -1,0 +1,208 @@
+#include "VantorAudio/VoiceActivity/VadManager.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/Forms.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Foundation/MLArrayCache.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace vantor {
+
+namespace {
+
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+constexpr std::size_t stateLength = 128;
+
+const AppLogger& logger() {
+    static const AppLogger instance("VadManager");
+    return instance;
+}
+
+std::string describe(VadError::Case kind, const std::string& detail) {
+    switch (kind) {
+    case VadError::Case::modelProcessingFailed:
+        return "Model processing failed: " + detail;
+    case VadError::Case::modelLoadingFailed:
+        return "Failed to load VAD model";
+    case VadError::Case::invalidConfiguration:
+        break;
+    }
+    return "These settings for finding speech contradict each other";
+}
+
+platform::MLModel loadModel(const VadConfig& config, const std::optional<platform::Path>& modelDirectory,
+                            const ProgressHandler& progressHandler) {
+    ModelHub::Request request{.repo = Repo::vad, .progressHandler = progressHandler};
+    if (modelDirectory) request.directory = *modelDirectory / "Models";
+    const std::string file = ModelNames::VAD::sileroVadFile;
+    const auto models = ModelHub::loadModels(request, {file}, config.computeUnits);
+    const auto model = models.find(file);
+    if (model == models.end()) throw VadError(VadError::Case::modelLoadingFailed);
+    logger().info("VAD model loaded successfully");
+    return model->second;
+}
+
+/// Writes the values to the array's first places, as many as it has room for; the rest becomes zero.
+void put(std::span<const float> values, std::size_t room, float* place) {
+    const std::size_t count = std::min(values.size(), room);
+    std::copy_n(values.begin(), count, place);
+    std::fill_n(place + count, room - count, 0.0f);
+}
+
+/// The output of that name, or of one that holds it, with at least so many numbers.
+std::vector<float> output(const platform::MLFeatureProvider& outputs, const std::string& name,
+                          std::size_t count) {
+    auto array = outputs.multiArray(name);
+    if (!array)
+        for (const std::string& candidate : outputs.featureNames())
+            if (platform::text::lowercased(candidate).find(name) != std::string::npos)
+                if ((array = outputs.multiArray(candidate))) break;
+    if (!array) throw VadError(VadError::Case::modelProcessingFailed, "No output " + name);
+    std::vector<float> values = array->toFloats();
+    if (values.size() < count)
+        throw VadError(VadError::Case::modelProcessingFailed,
+                       fmt::format("{} holds {} values, not {}", name, values.size(), count));
+    values.resize(count);
+    return values;
+}
+
+} // namespace
+
+VadError::VadError(Case kind, const std::string& detail) : Error(describe(kind, detail)), kind(kind) {}
+
+VadManager::VadManager(const VadConfig& config, const std::optional<platform::Path>& modelDirectory,
+                       const ProgressHandler& progressHandler)
+    : VadManager(config, loadModel(config, modelDirectory, progressHandler)) {}
+
+VadManager::VadManager(const VadConfig& config, platform::MLModel vadModel)
+    : config_(config), model_(std::move(vadModel)) {}
+
+VadResult VadManager::processChunk(std::span<const float> given, const VadState& inputState) const {
+    const double begin = platform::clocks::steadySeconds();
+    std::vector<float> chunk(given.begin(),
+                             given.begin() + std::min<std::int64_t>(std::ssize(given), chunkSize));
+    chunk.resize(chunkSize, chunk.empty() ? 0 : chunk.back());
+
+    MLArrayCache& arrays = sharedMLArrayCache();
+    const std::int64_t context = VadState::contextLength;
+    const auto audio = arrays.borrow({1, context + chunkSize}, MLMultiArrayDataType::float32);
+    const auto hidden = arrays.borrow({1, stateLength}, MLMultiArrayDataType::float32);
+    const auto cell = arrays.borrow({1, stateLength}, MLMultiArrayDataType::float32);
+    put(inputState.context, VadState::contextLength, audio->data<float>());
+    put(chunk, chunkSize, audio->data<float>() + context);
+    put(inputState.hiddenState, stateLength, hidden->data<float>());
+    put(inputState.cellState, stateLength, cell->data<float>());
+
+    VadResult result;
+    try {
+        const auto outputs = model_.prediction(platform::MLDictionaryFeatureProvider(
+            {{"audio_input", *audio}, {"hidden_state", *hidden}, {"cell_state", *cell}}));
+        result.probability = output(*outputs, "vad_output", 1)[0];
+        result.outputState.hiddenState = output(*outputs, "new_hidden_state", stateLength);
+        result.outputState.cellState = output(*outputs, "new_cell_state", stateLength);
+    } catch (const platform::CancellationError&) {
+        throw;
+    } catch (const VadError& error) {
+        logger().error(error.what());
+        throw;
+    } catch (const platform::Error& error) {
+        logger().error(std::string("Model processing failed: ") + error.what());
+        throw VadError(VadError::Case::modelProcessingFailed, error.what());
+    }
+    result.outputState.context.assign(chunk.end() - context, chunk.end());
+    result.isVoiceActive = result.probability >= config_.defaultThreshold;
+    result.processingTime = platform::clocks::steadySeconds() - begin;
+    return result;
+}
+
+std::vector<VadResult> VadManager::process(std::span<const float> samples) const {
+    std::vector<VadResult> results;
+    for (std::size_t at = 0; at < samples.size(); at += chunkSize) {
+        platform::checkCancellation();
+        const auto chunk = samples.subspan(at, std::min<std::size_t>(chunkSize, samples.size() - at));
+        results.push_back(processChunk(chunk, results.empty() ? VadState() : results.back().outputState));
+    }
+    return results;
+}
+
+std::vector<VadResult> VadManager::process(const platform::Path& file) const {
+    return process(AudioConverter().resampleAudioFile(file));
+}
+
+std::vector<VadResult> VadManager::process(const platform::AVAudioPCMBuffer& buffer) const {
+    return process(AudioConverter().resampleBuffer(buffer));
+}
+
+std::vector<VadSegment> VadManager::segmentSpeech(std::span<const float> samples,
+                                                  const VadSegmentationConfig& config) const {
+    return segmentSpeech(process(samples), std::ssize(samples), config);
+}
+
+std::vector<VadSegment> VadManager::segmentSpeech(const std::vector<VadResult>& results,
+                                                  std::int64_t totalSamples,
+                                                  const VadSegmentationConfig& config) const {
+    std::vector<float> probabilities;
+    for (const VadResult& result : results) probabilities.push_back(result.probability);
+    return VadSegmentation::segments(probabilities, totalSamples,
+                                     config.speechThreshold(config_.defaultThreshold), config);
+}
+
+std::vector<std::vector<float>> VadManager::segmentSpeechAudio(std::span<const float> samples,
+                                                               const VadSegmentationConfig& config) const {
+    std::vector<std::vector<float>> pieces;
+    for (const VadSegment& segment : segmentSpeech(samples, config)) {
+        const std::int64_t start =
+            std::clamp<std::int64_t>(segment.startSample(sampleRate), 0, std::ssize(samples));
+        const std::int64_t end = std::clamp(segment.endSample(sampleRate), start, std::ssize(samples));
+        pieces.emplace_back(samples.begin() + start, samples.begin() + end);
+    }
+    return pieces;
+}
+
+VadStreamResult VadManager::processStreamingChunk(std::span<const float> chunk, const VadStreamState& state,
+                                                  const VadSegmentationConfig& config,
+                                                  std::optional<int> timeResolution) const {
+    config.validate();
+    const VadResult heard = processChunk(chunk, state.modelState);
+    const float speechThreshold = config.speechThreshold(config_.defaultThreshold);
+    const auto padding = std::int64_t(config.speechPadding * sampleRate);
+    const auto minSilence = std::int64_t(config.minSilenceDuration * sampleRate);
+
+    VadStreamResult result{state, {}, heard.probability};
+    VadStreamState& next = result.state;
+    next.modelState = heard.outputState;
+    next.processedSamples += std::ssize(chunk);
+    const auto report = [&](VadStreamEvent::Kind kind, std::int64_t sample) {
+        VadStreamEvent event{kind, std::max<std::int64_t>(0, sample), {}};
+        if (timeResolution) {
+            const double scale = std::pow(10, *timeResolution);
+            event.time = std::round(double(event.sampleIndex) / sampleRate * scale) / scale;
+        }
+        result.event = event;
+    };
+    if (heard.probability >= speechThreshold) {
+        next.tempEndSample.reset();
+        if (!next.triggered) report(VadStreamEvent::Kind::speechStart, state.processedSamples - padding);
+        next.triggered = true;
+    } else if (next.triggered && heard.probability < config.effectiveNegativeThreshold(speechThreshold)) {
+        if (!next.tempEndSample) next.tempEndSample = next.processedSamples;
+        if (next.processedSamples - *next.tempEndSample >= minSilence) {
+            report(VadStreamEvent::Kind::speechEnd, *next.tempEndSample + padding - std::ssize(chunk));
+            next.triggered = false;
+            next.tempEndSample.reset();
+        }
+    }
+    return result;
+}
+
+} // namespace vantor

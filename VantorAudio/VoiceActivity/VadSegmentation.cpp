@@ -1,0 +1,135 @@
+#include "VantorAudio/VoiceActivity/VadSegmentation.h"
+
+#include "VantorAudio/VoiceActivity/VadManager.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vantor {
+
+namespace {
+
+struct Range {
+    std::int64_t start, end;
+};
+
+/// A pause within speech: where it began, how long it was and how quiet it got.
+struct Pause {
+    std::int64_t start, duration;
+    float minProbability;
+};
+
+/// Where speech that goes on for too long is cut. Nothing without a pause.
+std::optional<Pause> bestCut(const std::vector<Pause>& pauses, const VadSegmentationConfig& config) {
+    std::vector<Pause> quiet;
+    std::copy_if(pauses.begin(), pauses.end(), std::back_inserter(quiet),
+                 [&](const Pause& pause) { return pause.minProbability <= config.silenceThresholdForSplit; });
+    if (pauses.empty()) return std::nullopt;
+    if (quiet.empty() && !config.useMaxPossibleSilenceAtMaxSpeech) return pauses.back();
+    const std::vector<Pause>& candidates = quiet.empty() ? pauses : quiet;
+    return *std::max_element(candidates.begin(), candidates.end(),
+                             [](const Pause& a, const Pause& b) { return a.duration < b.duration; });
+}
+
+/// Adds silence around each range; between two that are close, half of it each.
+void pad(std::vector<Range>& ranges, std::int64_t padding, std::int64_t length) {
+    if (ranges.empty()) return;
+    ranges.front().start = std::max<std::int64_t>(0, ranges.front().start - padding);
+    for (std::size_t i = 0; i + 1 < ranges.size(); ++i) {
+        Range &range = ranges[i], &next = ranges[i + 1];
+        const std::int64_t gap = next.start - range.end;
+        const std::int64_t share = gap < 2 * padding ? gap / 2 : padding;
+        range.end = std::min(range.end + share, length);
+        next.start = std::max<std::int64_t>(0, next.start - share);
+    }
+    ranges.back().end = std::min(ranges.back().end + padding, length);
+}
+
+} // namespace
+
+float VadSegmentationConfig::effectiveNegativeThreshold(float baseThreshold) const {
+    return negativeThreshold.value_or(std::max(baseThreshold - negativeThresholdOffset, 0.01f));
+}
+
+float VadSegmentationConfig::speechThreshold(float detectorThreshold) const {
+    return negativeThreshold ? std::min(*negativeThreshold + negativeThresholdOffset, 1.0f)
+                             : detectorThreshold;
+}
+
+void VadSegmentationConfig::validate() const {
+    const auto isShare = [](float value) { return value >= 0 && value <= 1; };
+    const auto isDuration = [](double value) { return value >= 0 && value <= 1e9; };
+    if (!isShare(silenceThresholdForSplit) || !isShare(negativeThreshold.value_or(0)) ||
+        !(negativeThresholdOffset >= 0) || !(maxSpeechDuration > 0) || !isDuration(minSpeechDuration) ||
+        !isDuration(minSilenceDuration) || !isDuration(speechPadding) || !isDuration(minSilenceAtMaxSpeech))
+        throw VadError(VadError::Case::invalidConfiguration);
+}
+
+std::vector<VadSegment> VadSegmentation::segments(std::span<const float> probabilities,
+                                                  std::int64_t totalSamples, float speechThreshold,
+                                                  const VadSegmentationConfig& config) {
+    config.validate();
+    if (probabilities.empty() || totalSamples <= 0) return {};
+    const auto samples = [](double seconds) { return std::int64_t(seconds * VadManager::sampleRate); };
+    const std::int64_t minSpeech = samples(config.minSpeechDuration), padding = samples(config.speechPadding);
+    const std::int64_t minSilence = samples(config.minSilenceDuration);
+    const std::int64_t minSilenceForCut = samples(config.minSilenceAtMaxSpeech);
+    const std::int64_t maxSpeech = config.maxSpeechDuration > 1e9
+                                       ? std::numeric_limits<std::int64_t>::max()
+                                       : std::max<std::int64_t>(0, samples(config.maxSpeechDuration) -
+                                                                       VadManager::chunkSize - 2 * padding);
+    const float silenceThreshold = config.effectiveNegativeThreshold(speechThreshold);
+
+    std::vector<Range> ranges;
+    const auto add = [&](std::int64_t start, std::int64_t end) {
+        if (start < end && end - start >= minSpeech) ranges.push_back({start, std::min(end, totalSamples)});
+    };
+    std::int64_t speech = -1;     // where it began; below 0 nobody speaks
+    std::optional<Pause> silence; // within it, not over yet
+    std::vector<Pause> pauses;    // within it
+    const auto end = [&] {
+        speech = -1;
+        silence.reset();
+        pauses.clear();
+    };
+    for (std::size_t window = 0; window < probabilities.size(); ++window) {
+        const std::int64_t now = VadManager::chunkSize * std::int64_t(window);
+        const float probability = probabilities[window];
+        if (probability >= speechThreshold && silence) {
+            silence->duration = now - silence->start;
+            if (silence->duration > minSilenceForCut) pauses.push_back(*silence);
+            silence.reset();
+        }
+        if (speech < 0) {
+            if (probability >= speechThreshold) speech = now;
+            continue;
+        }
+        if (now - speech > maxSpeech) {
+            const auto cut = bestCut(pauses, config);
+            add(speech, cut ? cut->start : now);
+            const bool goesOn = cut && cut->start + cut->duration < now;
+            end();
+            if (!goesOn) continue;
+            speech = cut->start + cut->duration;
+        }
+        if (!(probability < silenceThreshold)) continue;
+        if (!silence) silence = Pause{now, 0, probability};
+        silence->minProbability = std::min(silence->minProbability, probability);
+        if (now - silence->start < minSilence) continue;
+        add(speech, silence->start);
+        end();
+    }
+    if (speech >= 0) add(speech, totalSamples);
+
+    pad(ranges, padding, totalSamples);
+    std::vector<VadSegment> segments;
+    for (const Range& range : ranges) {
+        const std::int64_t from = std::clamp<std::int64_t>(range.start, 0, totalSamples);
+        const std::int64_t to = std::clamp(range.end, from, totalSamples);
+        if (from < to)
+            segments.push_back({double(from) / VadManager::sampleRate, double(to) / VadManager::sampleRate});
+    }
+    return segments;
+}
+
+} // namespace vantor

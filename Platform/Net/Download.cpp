@@ -99,10 +99,9 @@ public:
         if (!file_) refuseSize(""); // an answer without a body
         file_->flushToDisk();
         file_->close();
-        if (download_.expectedSize && written_ != *download_.expectedSize) {
-            // Without an announced length nobody can tell the end from a lost connection.
+        // Without an announced length nobody can tell the end from a lost connection.
+        if (download_.expectedSize && written_ != *download_.expectedSize)
             throw HttpError(HttpError::Case::connectionLost, "too short");
-        }
     }
 
 private:
@@ -143,6 +142,7 @@ private:
     void takeData(std::string_view piece) {
         if (!file_) refuseSize(piece);
         if (download_.expectedSize && piece.size() > *download_.expectedSize - written_) {
+            partial_.clear(); // a part of something longer, which may be as long as the file already
             announcedEnd_ = written_ + piece.size();
             refuseSize("");
         }

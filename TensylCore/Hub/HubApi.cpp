@@ -53,6 +53,17 @@ HttpRequest request(const std::string& method, const std::string& url, const std
     return request;
 }
 
+/// Asks again while the hub is busy: among the many requests of a snapshot that happens.
+HttpResponse send(const HttpRequest& request) {
+    constexpr double longestWait = 4;
+    for (double wait = 1;; wait *= 2) {
+        HttpResponse response = platform::HttpClient::shared().send(request);
+        const bool isBusy = response.status == 429 || response.status == 503;
+        if (!isBusy || wait > longestWait) return response;
+        platform::sleepSeconds(wait);
+    }
+}
+
 void requireStatus(const HttpResponse& response, const std::string& url, int highest) {
     using Case = HubClientError::Case;
     if (response.status >= 200 && response.status <= highest) return;
@@ -177,7 +188,7 @@ Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / 
 
 std::string HubApi::httpGet(const std::string& url) const {
     try {
-        auto response = platform::HttpClient::shared().send(request("GET", url, hfToken_));
+        auto response = send(request("GET", url, hfToken_));
         requireStatus(response, url, 299);
         return std::move(response.body);
     } catch (const HttpError& error) {
@@ -192,7 +203,7 @@ HttpResponse HubApi::httpHead(const std::string& url) const {
     head.redirects = HttpRequest::Redirects::handBack;
     head.headers.set("Accept-Encoding", "identity");
     for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
-        HttpResponse response = platform::HttpClient::shared().send(head);
+        HttpResponse response = send(head);
         const auto next = relativeRedirect(response, *Url::parse(url));
         if (!next) {
             requireStatus(response, url, 399);
@@ -234,14 +245,13 @@ Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::
     }
 
     return platform::withReports<platform::Progress>(progressHandler, [&](const ProgressHandler& report) {
-        // Whoever had to wait may have an old list: the other one may have brought a newer release.
         while (!fetchMatches(repo, revision, globs, report)) {
         }
         return repository;
     });
 }
 
-/// False when another task or program was at the same files.
+/// False when it had to wait for another task or program, and there is a newer release by now.
 bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
                           const std::vector<std::string>& globs, const ProgressHandler& report) const {
     const Listing listing = list(repo, revision, globs);
@@ -264,20 +274,17 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
     // A folder is fetched by one at a time, and is whole at the end; other files don't wait for it.
     for (const std::string& top : orderedSet(tops)) {
         bool hasWaited = false;
-        platform::Progress others(100);
         const platform::TransferLock lock(
             mirror::metadataFolder(repository) / (top + ".lock"), [&](std::optional<double> fraction) {
-                if (!std::exchange(hasWaited, true)) {
+                if (!std::exchange(hasWaited, true))
                     platform::log(platform::LogLevel::notice, "com.tensyl.tensylcore", "HubApi",
                                   "Waiting for another download of " + repo.id);
-                    overall = platform::Progress(100);
-                    overall.addChild(others, 100);
-                }
-                if (!fraction) return;
+                if (!fraction || !report) return;
+                platform::Progress others(100);
                 others.setCompletedUnits(std::int64_t(*fraction * 100));
-                tell();
+                report(others);
             });
-        if (hasWaited) return false;
+        if (hasWaited && list(repo, revision, globs).commit != listing.commit) return false;
 
         std::set<std::string> awaited;
         if (files::isFolder(repository / top)) awaited = mirror::awaitedFiles(repository, top);

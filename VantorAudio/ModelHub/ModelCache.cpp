@@ -113,7 +113,9 @@ bool isCurrent(const Path& folder, const std::string& revision) {
 std::optional<std::string> commit(const Path& folder) {
     const std::string note = readNote(folder / commitNote).value_or("");
     const std::string_view commit = platform::text::trimmed(note, platform::text::Space::ascii);
-    return commit.empty() ? std::nullopt : std::optional(std::string(commit));
+    const bool isSound =
+        commit.size() == 40 && commit.find_first_not_of("0123456789abcdefABCDEF") == commit.npos;
+    return isSound ? std::optional(std::string(commit)) : std::nullopt;
 }
 
 void noteCommit(const Path& folder, const std::string& commit) {
@@ -236,7 +238,7 @@ std::optional<UselessFiles> uselessFiles(const Path& folder) {
 void noteUselessFiles(const Path& folder, const std::optional<UselessFiles>& useless) {
     const Path note = besides(folder, ".useless");
     if (!useless) {
-        files::remove(note);
+        if (files::exists(note)) files::remove(note); // models may lie where nobody can write
         return;
     }
     files::write(note, fmt::format("{}\n{}\n{}\n", useless->stamp, useless->published,

@@ -129,7 +129,6 @@ bool filesMayBeAtFault(const std::exception& error) {
             fmt::format("Load failed for a reason outside the model cache; preserving it. {}", error.what()));
         return false;
     }
-    logger().warning(fmt::format("First load failed: {}", error.what()));
     return true;
 }
 
@@ -184,6 +183,7 @@ void loadAndRepair(Request request, const Names& names, const std::function<void
             return;
         } catch (const std::exception& error) {
             if (!filesMayBeAtFault(error) || attempt == mostAttempts) throw;
+            if (attempt == 1) logger().warning(fmt::format("First load failed: {}", error.what()));
             const Repair result = repair(request, names, stamp, error.what(), wasRepaired);
             if (result == Repair::impossible) throw;
             wasRepaired |= result == Repair::done;

@@ -86,7 +86,7 @@ TEST_F(DownloadTest, AnAnswerThatCannotBeTheFileLeavesThePartAlone) {
     // Without a length in front it shows only on the way.
     server.on("/file", {.body = bytes + bytes, .ranges = false, .chunked = true, .pieceBytes = 400});
     EXPECT_THAT(run(), HasSubstr("size mismatch"));
-    EXPECT_LE(files::info(partial)->size, 1000u);
+    EXPECT_FALSE(files::exists(partial)) << "1000 bytes of it would pass for the file";
     server.on("/file", {.headers = {tag}, .body = bytes});
     EXPECT_EQ(run(), bytes);
 }

@@ -288,6 +288,8 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndWordsItsFailures) {
             EXPECT_STREQ(error.what(), text);
         }
     }
+    server.hub.inTurn("/x/api/datasets/o/n/revision/busy", {{.status = 429}, {.body = R"({"siblings":[]})"}});
+    EXPECT_TRUE(hub.getFilenames(dataset, "busy").empty());
     server.hub.otherwise([](auto&) { return HttpServer::Answer{.body = R"({"siblings":[{}]})"}; });
     EXPECT_THROW(hub.getFilenames(dataset), platform::JsonError);
     server.hub.otherwise([](auto&) { return HttpServer::Answer{.withoutHead = true}; });

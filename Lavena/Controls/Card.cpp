@@ -43,16 +43,17 @@ CardRow::CardRow(std::string_view title, std::string_view help, QWidget* control
     texts->addWidget(title_);
     texts->addWidget(help_);
     texts->addStretch();
-    help_->setVisible(!help.empty());
     auto* line = new QHBoxLayout(this);
     line->setSpacing(Style::step(3));
     line->addLayout(texts, 1);
     if (control) line->addWidget(control, 0, Qt::AlignVCenter);
     setTitle(title);
+    setHelp(help);
 }
 
 void CardRow::setTitle(std::string_view title) {
     title_->setText(title);
+    title_->setVisible(!title.empty());
     if (control_ && (control_->accessibleName().isEmpty() || control_->accessibleName() == title_->text()))
         control_->setAccessibleName(plain(title));
 }

@@ -25,6 +25,7 @@ enum class Symbol {
     exclamationCircle,
     exclamationTriangle,
     exclamationTriangleFilled,
+    folder,
     gear,
     infoCircleFilled,
     recordCircle,

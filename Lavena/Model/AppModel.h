@@ -91,6 +91,7 @@ public:
     void copyTranscript();
     void revealTranscriptFile(std::int64_t id);
     void showTranscriptFolder();
+    void showDataFolder(); ///< marked in the folder that holds it
     void chooseTranscriptFolder();
 
     // Questions about the meeting shown

@@ -72,7 +72,13 @@ struct Banner {
 enum class PermissionState { granted, denied, notDetermined };
 
 /// Why a recording can't start now, in the order in which the reasons are looked at.
-enum class StartBlocker { permissions, modelMissing, modelPreparing, modelFailed };
+enum class StartBlocker {
+    permissions,
+    modelMissing,
+    modelNotPrepared, ///< it is there, and nothing loads it
+    modelPreparing,
+    modelFailed,
+};
 
 struct UpdateState {
     enum class Case { idle, checking, upToDate, available, needsNewerMacOS, failed };

@@ -36,8 +36,9 @@ std::optional<StartBlocker> AppModel::startBlocker() const {
     switch (state().modelStatus.kind) {
     case ModelStatus::Case::missing:
         return StartBlocker::modelMissing;
-    case ModelStatus::Case::downloading:
     case ModelStatus::Case::downloaded:
+        return jobs_->isPreparing ? StartBlocker::modelPreparing : StartBlocker::modelNotPrepared;
+    case ModelStatus::Case::downloading:
     case ModelStatus::Case::loading:
         return StartBlocker::modelPreparing;
     case ModelStatus::Case::failed:
@@ -159,6 +160,7 @@ void AppModel::prepareModel() {
     Jobs& jobs = *jobs_;
     if (std::exchange(jobs.isPreparing, true)) return;
     const int number = ++jobs.preparation;
+    jobs.changed(Change::readiness);
     if (state().modelStatus.kind == ModelStatus::Case::failed)
         jobs.setModelStatus(number, {ModelStatus::Case::missing});
 

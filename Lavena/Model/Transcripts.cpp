@@ -106,6 +106,10 @@ void AppModel::showTranscriptFolder() {
     });
 }
 
+void AppModel::showDataFolder() {
+    jobs_->open([folder = databasePath().parent_path()](platform::Opener& opener) { opener.show(folder); });
+}
+
 void AppModel::chooseTranscriptFolder() {
     jobs_->services.askForFolder(state().settings.transcriptFolderURL(), [this](const Path& folder) {
         update([&](LavenaSettings& settings) { settings.transcriptFolder = folder.string(); });

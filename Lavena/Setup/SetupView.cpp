@@ -1,17 +1,129 @@
 #include "Lavena/Setup/SetupView.h"
 
-#include "Lavena/Model/AppModel.h"
+#include "Lavena/Controls/SegmentedPicker.h"
+#include "Lavena/Setup/Panes.h"
+#include "Lavena/Texts/L.h"
+
+#include <QFrame>
+#include <QGuiApplication>
+#include <QHBoxLayout>
+#include <QPainter>
+#include <QScrollArea>
+#include <QShowEvent>
+#include <QStackedWidget>
+#include <QVBoxLayout>
+
+#include <array>
+#include <utility>
+#include <vector>
 
 namespace lavena {
 
-struct SetupView::Parts {
-    AppModel& model;
+using Style::step;
+
+namespace {
+
+class Hairline : public QWidget {
+public:
+    Hairline() { setFixedHeight(1); }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter(this).fillRect(rect(), Style::colour(Style::Colour::hairline));
+    }
 };
 
-SetupView::SetupView(AppModel& model) : parts_(new Parts{model}) { model.addObserver(*this); }
+Pane* makePane(SetupPane pane, AppModel& model) {
+    switch (pane) {
+    case SetupPane::general:
+        return new GeneralPane(model);
+    case SetupPane::recording:
+        return new RecordingPane(model);
+    case SetupPane::assistant:
+        return new AssistantPane(model);
+    case SetupPane::files:
+        break;
+    }
+    return new FilesPane(model);
+}
+
+SegmentedPicker* makePicker(AppModel& model) {
+    std::vector<std::string> titles;
+    for (const SetupPane pane : allSetupPanes) titles.push_back(L::paneName(pane));
+    return new SegmentedPicker(titles, [&](std::size_t index) { model.setSetupPane(allSetupPanes[index]); });
+}
+
+} // namespace
+
+struct SetupView::Parts {
+    explicit Parts(AppModel& appModel) : model(appModel), picker(makePicker(appModel)) {}
+
+    AppModel& model;
+    SegmentedPicker* picker;
+    QStackedWidget* panes = new QStackedWidget;
+    std::array<QScrollArea*, allSetupPanes.size()> made{}; ///< since the view is shown
+};
+
+SetupView::SetupView(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
+    Parts& parts = *parts_;
+    auto* line = new QHBoxLayout;
+    line->setContentsMargins(step(4), step(2), step(4), step(2));
+    parts.picker->setMaximumWidth(step(130));
+    parts.picker->setAccessibleName(plain(L::setup()));
+    line->addWidget(parts.picker);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addLayout(line);
+    column->addWidget(new Hairline);
+    column->addWidget(parts.panes, 1);
+
+    // The user may have allowed or installed something elsewhere.
+    connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        if (state == Qt::ApplicationActive && isVisible()) refresh();
+    });
+    model.addObserver(*this);
+}
 
 SetupView::~SetupView() { parts_->model.removeObserver(*this); }
 
-void SetupView::changed(Changes) {}
+void SetupView::refresh() {
+    parts_->model.refreshReadiness();
+    parts_->model.refreshPrograms();
+}
+
+void SetupView::showEvent(QShowEvent* event) {
+    QWidget::showEvent(event);
+    if (event->spontaneous()) return;
+    refresh();
+    changed(Change::selection);
+}
+
+void SetupView::hideEvent(QHideEvent* event) {
+    QWidget::hideEvent(event);
+    if (event->spontaneous()) return; // the window is only minimised
+    for (QScrollArea*& pane : parts_->made)
+        if (pane) std::exchange(pane, nullptr)->deleteLater();
+}
+
+void SetupView::changed(Changes changes) {
+    if (!changes.has(Change::selection) || !isVisible()) return;
+    Parts& parts = *parts_;
+    const SetupPane chosen = parts.model.state().setupPane;
+    parts.picker->choose(std::size_t(chosen));
+    QScrollArea*& pane = parts.made.at(std::size_t(chosen));
+    if (!pane) {
+        pane = new QScrollArea;
+        pane->setFrameShape(QFrame::NoFrame);
+        pane->setFocusPolicy(Qt::NoFocus);
+        pane->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        pane->setWidgetResizable(true);
+        pane->setWidget(makePane(chosen, parts.model));
+        pane->viewport()->setAutoFillBackground(false);
+        pane->widget()->setAutoFillBackground(false);
+        parts.panes->addWidget(pane);
+    }
+    parts.panes->setCurrentWidget(pane);
+}
 
 } // namespace lavena

@@ -10,15 +10,20 @@ namespace lavena {
 
 class AppModel;
 
-/// All that Lavena can be told, on four panes, and what still keeps it from working. What is being typed is
-/// kept when the view is hidden or destroyed.
+/// All that Lavena can be told, on four panes, and what still keeps it from working. What is typed into the
+/// vocabulary is kept when the view is hidden or destroyed; else it starts anew each time it is shown.
 class SetupView : public QWidget, AppObserver {
 public:
     explicit SetupView(AppModel& model);
     ~SetupView() override;
 
+protected:
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+
 private:
     void changed(Changes changes) override;
+    void refresh();
 
     struct Parts;
     std::unique_ptr<Parts> parts_;

@@ -96,6 +96,8 @@ std::string blocked(StartBlocker blocker) {
         return blockedPermissions();
     case StartBlocker::modelMissing:
         return blockedModelMissing();
+    case StartBlocker::modelNotPrepared:
+        return blockedModelNotPrepared();
     case StartBlocker::modelPreparing:
         return blockedModelPreparing();
     case StartBlocker::modelFailed:
@@ -112,6 +114,7 @@ std::string autoBlocked(StartBlocker blocker) {
         return Text{"Model mowy się przygotowuje. Automatyczna transkrypcja ruszy, gdy będzie gotowy.",
                     "The speech model is being prepared. Automatic transcription starts when it is ready."}();
     case StartBlocker::modelMissing:
+    case StartBlocker::modelNotPrepared:
     case StartBlocker::modelFailed:
         break;
     }

@@ -87,6 +87,10 @@ inline constexpr Text blockedModelMissing{
     "Najpierw pobierz model mowy w Konfiguracji.",
     "Download the speech model in Setup first.",
 };
+inline constexpr Text blockedModelNotPrepared{
+    "Najpierw przygotuj model mowy w Konfiguracji.",
+    "Prepare the speech model in Setup first.",
+};
 inline constexpr Text blockedModelPreparing{
     "Model mowy jeszcze się przygotowuje. Transkrypcję można rozpocząć, gdy będzie gotowy.",
     "The speech model is still being prepared. You can start transcribing when it is ready.",
@@ -110,6 +114,10 @@ inline constexpr Text refusal{
 inline constexpr Text keychainFailed{
     "Nie udało się zapisać klucza w bazie kluczy.",
     "Could not save the key to the keyring.",
+};
+inline constexpr Text keyRemovalFailed{
+    "Nie udało się usunąć klucza z bazy kluczy.",
+    "Could not remove the key from the keyring.",
 };
 inline constexpr Text systemAudioStopped{
     "Przechwytywanie głosu rozmówców zostało przerwane przez system. Zakończ i rozpocznij transkrypcję "

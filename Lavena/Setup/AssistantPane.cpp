@@ -1,0 +1,201 @@
+#include "Lavena/Controls/Alert.h"
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Model/Keychain.h"
+#include "Lavena/Setup/Disclosure.h"
+#include "Lavena/Setup/Panes.h"
+#include "Lavena/Setup/StatusLabel.h"
+#include "Lavena/Texts/L.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <QApplication>
+#include <QPointer>
+#include <QTimer>
+
+namespace lavena {
+
+using platform::text::Space;
+using platform::text::trimmed;
+using Style::Colour;
+using Style::step;
+
+namespace {
+
+/// While the question stands there, the pane may go: a call begins, and its transcript is shown.
+void ask(const Alert& question, QWidget* window, const std::function<void()>& onAccept) {
+    QTimer::singleShot(0, qApp, [question, window = QPointer(window), onAccept] {
+        if (question.ask(window)) onAccept();
+    });
+}
+
+} // namespace
+
+AssistantPane::AssistantPane(AppModel& model) : Pane(model) {
+    addProvider();
+    addKey();
+    addAdvanced();
+    addProgram();
+}
+
+bool AssistantPane::isProgram() const { return settings().engine() != ChatEngine::api; }
+
+void AssistantPane::addProvider() {
+    auto* section = addSection(L::assistant());
+    auto* fixed = section->add(
+        new CardRow(L::provider(), {}, new LineLabel(L::engineName(ChatEngine::api), Colour::softer)));
+    std::vector<std::string> engines;
+    for (const ChatEngine engine : allChatEngines) engines.emplace_back(rawValue(engine));
+    auto* choice = new Choice(
+        engines, [](const std::string& name) { return L::engineName(*chatEngineWithRawValue(name)); },
+        [this](const std::string& name) { model_.setEngine(*chatEngineWithRawValue(name)); });
+    auto* chosen = section->add(new CardRow(L::provider(), {}, choice));
+
+    section->add(makeToggle(
+        L::localProgramsToggle(), L::localProgramsHelp(), [this] { return settings().allowLocalPrograms; },
+        [this](bool isOn) {
+            if (!isOn) return model_.setLocalProgramsAllowed(false);
+            ask({.title = L::localProgramsQuestion(),
+                 .message = L::localProgramsWarning(),
+                 .accept = L::localProgramsAccept()},
+                window(), [&model = model_] { model.setLocalProgramsAllowed(true); });
+        }));
+
+    follow([=, this] {
+        const bool isAllowed = settings().allowLocalPrograms;
+        fixed->setVisible(!isAllowed);
+        chosen->setVisible(isAllowed);
+        choice->choose(rawValue(settings().engine()));
+        section->setFooter(isProgram() ? L::engineHelp() : isAllowed ? L::apiHelpShort() : L::apiHelpOnly());
+    });
+}
+
+void AssistantPane::addKey() {
+    auto* section = addSection(L::keySection(), L::apiKeyHelp());
+    follow([=, this] { section->setVisible(!isProgram()); });
+    if (Keychain::environmentKey()) {
+        section->add(new StatusLabel)
+            ->set(Symbol::checkmarkCircleFilled, Colour::done, L::apiKeyFromEnvironment());
+        return;
+    }
+
+    auto* field = new QLineEdit;
+    field->setEchoMode(QLineEdit::Password);
+    field->setPlaceholderText("sk-ant-…");
+    field->setMinimumWidth(step(50));
+    field->setAccessibleName(plain(L::apiKey()));
+    auto* save = makeButton(L::save(), [=, this] { saveKey(*field); });
+    const auto enable = [=] {
+        save->setEnabled(!trimmed(field->text().toStdString(), Space::blanksAndBreaks).empty());
+    };
+    enable();
+    connect(field, &QLineEdit::textChanged, save, enable);
+    connect(field, &QLineEdit::returnPressed, save, &QPushButton::click);
+    section->add(new CardRow(L::apiKey(), {}, sideBySide({field, save})));
+
+    auto* status = new StatusLabel;
+    auto* remove = makeButton(L::removeKey(), [this] {
+        ask({.title = L::removeKeyQuestion(),
+             .message = L::removeKeyMessage(),
+             .accept = L::removeKey(),
+             .isDangerous = true},
+            window(), [&model = model_] {
+                model.setAPIKey("", [&model](bool isRemoved) {
+                    if (!isRemoved) model.showError(L::keyRemovalFailed());
+                });
+            });
+    });
+    section->add(sideBySide({status, remove}));
+    follow([=, this] {
+        const bool hasKey = state().hasAPIKey;
+        hasKey ? status->set(Symbol::checkmarkCircleFilled, Colour::done, L::keySaved())
+               : status->set(Symbol::circle, Colour::softer, L::noKey());
+        remove->setVisible(hasKey);
+    });
+}
+
+void AssistantPane::saveKey(QLineEdit& field) {
+    const QString typed = field.text();
+    const std::string key(trimmed(typed.toStdString(), Space::blanksAndBreaks));
+    if (key.empty()) return;
+    model_.setAPIKey(key, [&model = model_, field = QPointer(&field), typed](bool isSaved) {
+        if (!isSaved) return model.showError(L::keychainFailed());
+        if (field && field->text() == typed) field->clear();
+    });
+}
+
+void AssistantPane::addAdvanced() {
+    auto* section = addSection();
+    auto* advanced = section->add(new Disclosure(L::advanced()));
+    advanced->add(new CardRow(L::effort(), {},
+                              makeChoice(
+                                  LavenaSettings::efforts(),
+                                  [](const std::string& effort) { return L::effortName(effort); },
+                                  &LavenaSettings::claudeEffort)));
+    advanced->add(makeToggle(L::showUsage(), {}, &LavenaSettings::showUsage));
+    follow([=, this] { section->setVisible(!isProgram()); });
+}
+
+void AssistantPane::addProgram() {
+    auto* section = addSection(L::programSection());
+    auto* place = section->add(new StatusLabel);
+
+    auto* name = new QLineEdit;
+    name->setPlaceholderText(plain(L::engineModelPrompt()));
+    name->setMinimumWidth(step(50));
+    const auto storedName = [this] {
+        const auto& models = settings().cliModels;
+        const auto found = models.find(std::string(rawValue(settings().engine())));
+        return plain(found == models.end() ? "" : found->second);
+    };
+    const auto showName = [=] {
+        if (name->text() != storedName()) name->setText(storedName());
+    };
+    connect(name, &QLineEdit::textEdited, this, [=, this](const QString& text) {
+        const std::string typed(trimmed(text.toStdString(), Space::blanks));
+        model_.update([&](LavenaSettings& settings) {
+            const std::string engine(rawValue(settings.engine()));
+            if (typed.empty())
+                settings.cliModels.erase(engine);
+            else
+                settings.cliModels[engine] = typed;
+        });
+        showName();
+    });
+    section->add(new CardRow("Model", {}, name));
+
+    const auto isMissing = [this] {
+        return state().cliPaths && !state().cliPaths->contains(std::string(rawValue(settings().engine())));
+    };
+    auto* check =
+        makeButton({}, [=, this] { isMissing() ? model_.refreshPrograms() : model_.checkEngine(); });
+    auto* result = (new StatusLabel)->selectable();
+    section->add(sideBySide({check, result}));
+
+    follow([=, this] {
+        section->setVisible(isProgram());
+        if (!isProgram()) return;
+        const ChatEngine engine = settings().engine();
+        if (!state().cliPaths)
+            place->setWaiting(L::engineSearching());
+        else if (isMissing())
+            place->set(Symbol::exclamationCircle, Colour::act, L::engineMissing(*executable(engine)));
+        else
+            place->set(Symbol::checkmarkCircleFilled, Colour::done,
+                       L::engineFound(state().cliPaths->at(std::string(rawValue(engine)))));
+        showName();
+
+        using Case = EngineCheck::Case;
+        const auto& [now, text] = state().engineCheck;
+        const bool isRunning = now == Case::running && !isMissing();
+        check->setEnabled(!isRunning);
+        check->setText(plainForButton(isMissing() ? L::checkAgain()
+                                      : isRunning ? L::checkingEngine()
+                                                  : L::checkEngine()));
+        result->setVisible(now == Case::ok || now == Case::failed);
+        if (now == Case::ok)
+            result->set(Symbol::checkmarkCircleFilled, Colour::done, L::engineOK(text));
+        else if (now == Case::failed)
+            result->set(Symbol::xmarkOctagonFilled, Colour::recording, text);
+    });
+}
+
+} // namespace lavena

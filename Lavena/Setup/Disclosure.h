@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QWidget>
+
+#include <string_view>
+
+class QVBoxLayout;
+
+namespace lavena {
+
+/// A title that opens and closes what stands below it. Closed at first.
+class Disclosure : public QWidget {
+public:
+    explicit Disclosure(std::string_view title);
+
+    void add(QWidget* widget);
+
+private:
+    QWidget* content_;
+    QVBoxLayout* rows_;
+};
+
+} // namespace lavena

@@ -1,0 +1,107 @@
+#include "Lavena/Setup/Fields.h"
+
+#include "Lavena/Controls/Label.h"
+
+#include <QFontDatabase>
+#include <QStyle>
+#include <QStyleOptionButton>
+#include <QTimer>
+#include <QWheelEvent>
+
+#include <algorithm>
+
+namespace lavena {
+
+using Style::step;
+
+Choice::Choice(const std::vector<std::string>& values,
+               const std::function<std::string(const std::string&)>& name,
+               std::function<void(const std::string&)> onChoice) {
+    for (const std::string& value : values) addItem(plain(name(value)), plain(value));
+    connect(this, &QComboBox::activated, this,
+            [this, onChoice = std::move(onChoice)] { onChoice(currentData().toString().toStdString()); });
+}
+
+void Choice::choose(std::string_view value) { setCurrentIndex(findData(plain(value))); }
+void Choice::wheelEvent(QWheelEvent* event) { event->ignore(); }
+
+TimeField::TimeField(std::string_view name, std::function<void(int)> onChange) {
+    setDisplayFormat("HH:mm");
+    setWrapping(true);
+    setAccessibleName(plain(name));
+    connect(this, &QTimeEdit::timeChanged, this,
+            [onChange = std::move(onChange)](QTime time) { onChange(time.hour() * 60 + time.minute()); });
+}
+
+void TimeField::setMinutes(std::int64_t minutes) {
+    const int known = int(std::clamp<std::int64_t>(minutes, 0, 24 * 60 - 1));
+    const QSignalBlocker quietly(this);
+    setTime({known / 60, known % 60});
+}
+void TimeField::wheelEvent(QWheelEvent* event) { event->ignore(); }
+
+LineCheckBox::LineCheckBox(std::string_view name, std::function<void(bool)> onChange)
+    : name_(plain(name).simplified()) {
+    setAccessibleName(plain(name));
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    connect(this, &QCheckBox::clicked, this, std::move(onChange));
+}
+
+QSize LineCheckBox::sizeHint() const {
+    const int mark = style()->pixelMetric(QStyle::PM_IndicatorWidth) + step(2);
+    return {mark + fontMetrics().horizontalAdvance(name_), QCheckBox::sizeHint().height()};
+}
+QSize LineCheckBox::minimumSizeHint() const {
+    return {std::min(sizeHint().width(), step(20)), sizeHint().height()};
+}
+
+void LineCheckBox::resizeEvent(QResizeEvent*) {
+    QStyleOptionButton option;
+    initStyleOption(&option);
+    const int room = style()->subElementRect(QStyle::SE_CheckBoxContents, &option, this).width();
+    const QString text = fontMetrics().elidedText(name_, Qt::ElideMiddle, room);
+    setText(plainForButton(text.toStdString()));
+    if (text != name_ && toolTip().isEmpty()) setToolTip(plainForToolTip(name_.toStdString()));
+}
+
+PathField::PathField(std::string_view name) {
+    QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
+    font.setPointSizeF(Style::caption().pointSizeF());
+    setFont(font);
+    setAccessibleName(plain(name));
+    setReadOnly(true);
+    setFrame(false);
+    QPalette palette = this->palette();
+    palette.setColor(QPalette::Base, Qt::transparent);
+    setPalette(palette);
+}
+
+void PathField::setPath(std::string_view path) {
+    if (plain(path) == path_) return;
+    path_ = plain(path);
+    setToolTip(plainForToolTip(path));
+    setAccessibleDescription(path_);
+    shorten();
+}
+
+void PathField::shorten() {
+    setText(hasFocus() ? path_ : fontMetrics().elidedText(path_, Qt::ElideMiddle, width() - step(1)));
+    if (!hasFocus()) setCursorPosition(0);
+}
+
+void PathField::focusInEvent(QFocusEvent* event) {
+    QLineEdit::focusInEvent(event);
+    shorten();
+    // A click would end the selection again.
+    QTimer::singleShot(0, this, &QLineEdit::selectAll);
+}
+void PathField::focusOutEvent(QFocusEvent* event) {
+    QLineEdit::focusOutEvent(event);
+    if (event->reason() != Qt::PopupFocusReason) shorten(); // its menu copies what is marked
+}
+void PathField::resizeEvent(QResizeEvent* event) {
+    QLineEdit::resizeEvent(event);
+    if (!hasFocus()) shorten();
+}
+
+} // namespace lavena

@@ -1,0 +1,72 @@
+#include "Lavena/Setup/IconChoice.h"
+
+#include "Lavena/Controls/Label.h"
+#include "Lavena/Controls/TrayIcon.h"
+
+#include <QPainter>
+
+namespace lavena {
+
+using MenuBarIcon::Badge;
+using MenuBarIcon::Indicator;
+using Style::Colour;
+using Style::step;
+
+IconChoice::IconChoice(std::string style, std::string_view title, std::function<void()> onChoice)
+    : IconChoice(std::move(style), Badge::none, Indicator::tint, title, std::move(onChoice)) {}
+
+IconChoice::IconChoice(std::string style, Indicator indicator, std::string_view title,
+                       std::function<void()> onChoice)
+    : IconChoice(std::move(style), Badge::recording, indicator, title, std::move(onChoice)) {}
+
+IconChoice::IconChoice(std::string style, Badge badge, Indicator indicator, std::string_view title,
+                       std::function<void()> onChoice)
+    : style_(std::move(style)), badge_(badge), indicator_(indicator) {
+    setText(plainForButton(title));
+    setAccessibleName(plain(title));
+    setCheckable(true);
+    setAutoExclusive(true);
+    setFocusPolicy(Qt::StrongFocus);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    // Arrow keys check without a click.
+    connect(this, &QAbstractButton::toggled, this, [onChoice = std::move(onChoice)](bool isOn) {
+        if (isOn) onChoice();
+    });
+}
+
+void IconChoice::setChosen(bool isChosen) {
+    if (isChosen == isChecked()) return;
+    const QSignalBlocker quietly(this);
+    setChecked(isChosen);
+}
+
+QSize IconChoice::sizeHint() const {
+    return {std::max(step(17.5), minimumSizeHint().width() + step(2)), step(12)};
+}
+QSize IconChoice::minimumSizeHint() const {
+    const int title = QFontMetrics(Style::caption()).size(Qt::TextShowMnemonic, text()).width();
+    return {std::max(step(8), title + step(1)), step(12)};
+}
+
+void IconChoice::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    const bool hasFocus = this->hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange);
+    Style::drawBox(painter, rect(),
+                   isChecked()    ? Style::colour(Colour::accent, 0.15)
+                   : underMouse() ? Style::colour(Colour::text, 0.05)
+                                  : QColor(Qt::transparent),
+                   Style::colour(isChecked() || hasFocus ? Colour::accent : Colour::hairline),
+                   Style::cornerRadius(), isChecked() || hasFocus ? 2 : 1);
+    const int side = step(5.5), line = QFontMetrics(Style::caption()).height();
+    const int top = (height() - side - step(0.75) - line) / 2;
+    MenuBarIcon::draw(painter, QRectF((width() - side) / 2.0, top, side, side), style_, badge_, indicator_);
+    painter.setFont(Style::caption());
+    painter.setPen(Style::colour(isChecked() ? Colour::text : Colour::softer));
+    painter.drawText(QRect(0, top + side + step(0.75), width(), line), Qt::AlignCenter | Qt::TextShowMnemonic,
+                     text());
+}
+
+void IconChoice::enterEvent(QEnterEvent*) { update(); }
+void IconChoice::leaveEvent(QEvent*) { update(); }
+
+} // namespace lavena

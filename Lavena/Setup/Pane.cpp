@@ -1,0 +1,147 @@
+#include "Lavena/Setup/Pane.h"
+
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Controls/Switch.h"
+#include "Lavena/Texts/L.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QHBoxLayout>
+#include <QTimer>
+#include <QVBoxLayout>
+
+#include <chrono>
+
+namespace lavena {
+
+using Style::Colour;
+using Style::step;
+
+Section::Section(std::string_view title, std::string_view footer)
+    : title_(new Label({}, Colour::text, Style::TextSize::body, QFont::DemiBold)),
+      card_(new Card),
+      below_(new QVBoxLayout),
+      footer_(new Label({}, Colour::softer, Style::TextSize::caption)) {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(step(1.5));
+    column->addWidget(title_);
+    column->addWidget(card_);
+    column->addLayout(below_);
+    title_->setContentsMargins(step(1), 0, step(1), 0);
+    below_->setContentsMargins(step(1), 0, step(1), 0);
+    below_->setSpacing(step(0.5));
+    below_->addWidget(footer_);
+    setTitle(title);
+    setFooter(footer);
+}
+
+void Section::addBelow(QWidget* widget) { below_->addWidget(widget); }
+
+void Section::setTitle(std::string_view title) {
+    title_->setText(title);
+    title_->setVisible(!title.empty());
+}
+
+void Section::setFooter(std::string_view text) {
+    footer_->setText(text);
+    footer_->setVisible(!text.empty());
+}
+
+QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
+    auto* all = new QWidget;
+    auto* line = new QHBoxLayout(all);
+    line->setContentsMargins({});
+    line->setSpacing(step(2));
+    for (QWidget* widget : widgets) {
+        if (!widget) {
+            line->addStretch(1);
+            continue;
+        }
+        const bool grows = widget->sizePolicy().horizontalPolicy() & QSizePolicy::ExpandFlag;
+        line->addWidget(widget, grows ? 1 : 0, Qt::AlignVCenter);
+    }
+    line->addStretch(); // while nothing else can grow
+    return all;
+}
+
+Pane::Pane(AppModel& model) : View(model) {
+    auto* line = new QHBoxLayout(this);
+    line->setContentsMargins(step(4), step(4), step(4), step(5));
+    auto* column = new QWidget;
+    column->setMaximumWidth(step(134));
+    line->addStretch();
+    line->addWidget(column, 1000);
+    line->addStretch();
+    auto* rows = new QVBoxLayout(column);
+    rows->setContentsMargins({});
+    sections_ = new QVBoxLayout;
+    sections_->setSpacing(step(4));
+    rows->addLayout(sections_);
+    rows->addStretch();
+}
+
+Section* Pane::addSection(std::string_view title, std::string_view footer) {
+    auto* section = new Section(title, footer);
+    sections_->addWidget(section);
+    return section;
+}
+
+void Pane::follow(std::function<void()> refresh) {
+    refresh();
+    refreshes_.push_back(std::move(refresh));
+}
+
+void Pane::changed(Changes changes) {
+    if (!changes.has(Change::settings | Change::readiness | Change::recording | Change::update |
+                     Change::programs))
+        return;
+    for (const auto& refresh : refreshes_) refresh();
+}
+
+CardRow* Pane::makeToggle(std::string_view title, std::string_view help, std::function<bool()> isOn,
+                          std::function<void(bool)> turn) {
+    auto* toggle = new Switch;
+    connect(toggle, &QAbstractButton::clicked, this, [toggle, isOn, turn = std::move(turn)](bool wanted) {
+        turn(wanted);
+        toggle->setChecked(isOn());
+    });
+    follow([toggle, isOn] { toggle->setChecked(isOn()); });
+    return new CardRow(title, help, toggle);
+}
+
+CardRow* Pane::makeToggle(std::string_view title, std::string_view help, bool LavenaSettings::*setting) {
+    return makeToggle(
+        title, help, [this, setting] { return settings().*setting; },
+        [this, setting](bool isOn) { set(setting, isOn); });
+}
+
+Choice* Pane::makeChoice(const std::vector<std::string>& values,
+                         const std::function<std::string(const std::string&)>& name,
+                         std::string LavenaSettings::*setting) {
+    auto* choice =
+        new Choice(values, name, [this, setting](const std::string& value) { set(setting, value); });
+    follow([this, choice, setting] { choice->choose(settings().*setting); });
+    return choice;
+}
+
+QPushButton* Pane::makeCopyButton(std::string_view title, std::function<std::string()> text) {
+    using namespace std::chrono_literals;
+    auto* button = makeButton(title);
+    connect(button, &QPushButton::clicked, this, [this, button, text = std::move(text)] {
+        QGuiApplication::clipboard()->setText(plain(text()));
+        copied_ = button;
+        changed(Change::settings);
+        QTimer::singleShot(1500ms, this, [this, button] {
+            if (copied_ != button) return;
+            copied_ = nullptr;
+            changed(Change::settings);
+        });
+    });
+    follow([this, button, title = std::string(title)] {
+        button->setText(plainForButton(copied_ == button ? L::copied() : title));
+    });
+    return button;
+}
+
+} // namespace lavena

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Lavena/Setup/Pane.h"
+
+class QTimer;
+
+namespace lavena {
+
+class TextField;
+
+/// What still keeps Lavena from working, permissions, how it lives on the desktop, updates and support.
+class GeneralPane : public Pane {
+public:
+    explicit GeneralPane(AppModel& model);
+
+private:
+    bool isReady() const;
+    void addReadiness();
+    void addPermissions();
+    void addBackground();
+    QWidget* makeIndicators();
+    void addUpdates();
+    void addSupport();
+};
+
+/// When a recording starts by itself, what it hears, and how that is written down.
+class RecordingPane : public Pane {
+public:
+    explicit RecordingPane(AppModel& model);
+    ~RecordingPane() override;
+
+protected:
+    void hideEvent(QHideEvent* event) override;
+
+private:
+    void addAutomaticStart();
+    QWidget* makeBlocker();
+    QWidget* makeApps();
+    QWidget* makeHours();
+    void addSpeech();
+    QWidget* makeVocabulary();
+    void addModel();
+    void saveVocabulary(); ///< if it hasn't been since it was last typed in
+
+    TextField* vocabulary_;
+    QTimer* vocabularySave_;
+};
+
+/// Who answers questions about a meeting.
+class AssistantPane : public Pane {
+public:
+    explicit AssistantPane(AppModel& model);
+
+private:
+    bool isProgram() const;
+    void addProvider();
+    void addKey();
+    void saveKey(QLineEdit& field);
+    void addAdvanced();
+    void addProgram();
+};
+
+/// Where the transcripts lie, and how other programs read them.
+class FilesPane : public Pane {
+public:
+    explicit FilesPane(AppModel& model);
+};
+
+} // namespace lavena

@@ -1,0 +1,212 @@
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Controls/TextField.h"
+#include "Lavena/Setup/Panes.h"
+#include "Lavena/Setup/StatusLabel.h"
+#include "Lavena/Texts/L.h"
+#include "LavenaSpeakers/SpeakerDiarizer.h"
+
+#include <QGridLayout>
+#include <QTimer>
+#include <QVBoxLayout>
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+namespace lavena {
+
+using Style::Colour;
+using Style::step;
+
+namespace {
+
+bool contains(const std::vector<std::string>& keys, const std::string& key) {
+    return std::ranges::find(keys, key) != keys.end();
+}
+
+Label* makeHelp(std::string_view text) { return new Label(text, Colour::softer, Style::TextSize::caption); }
+
+} // namespace
+
+RecordingPane::RecordingPane(AppModel& model)
+    : Pane(model),
+      vocabulary_(new TextField(L::vocabularyPrompt(), 2, 4)),
+      vocabularySave_(new QTimer(this)) {
+    addAutomaticStart();
+    addSection(L::manualStartSection())
+        ->add(makeToggle(L::consentReminderToggle(), L::consentReminderHelp(),
+                         &LavenaSettings::consentReminder));
+    addSpeech();
+    addModel();
+}
+
+RecordingPane::~RecordingPane() { saveVocabulary(); }
+
+void RecordingPane::hideEvent(QHideEvent* event) {
+    Pane::hideEvent(event);
+    saveVocabulary();
+}
+
+void RecordingPane::addAutomaticStart() {
+    auto* section = addSection(L::autoSection());
+    section->add(makeToggle(L::autoToggle(), L::autoHelp(), &LavenaSettings::autoRecord));
+    auto* blocker = section->add(makeBlocker());
+    auto* apps = section->add(makeApps());
+    auto* newApps =
+        section->add(makeToggle(L::autoNewApps(), L::autoNewAppsHelp(), &LavenaSettings::autoNewApps));
+    auto* limit = section->add(makeToggle(L::limitHours(), {}, &LavenaSettings::limitHours));
+    auto* hours = section->add(new CardRow(L::hours(), {}, makeHours()));
+    follow([=, this] {
+        const bool isOn = settings().autoRecord;
+        blocker->setVisible(isOn && model_.startBlocker());
+        for (QWidget* row : {apps, static_cast<QWidget*>(newApps), static_cast<QWidget*>(limit)})
+            row->setVisible(isOn);
+        limit->setHelp(settings().limitHours ? L::hoursHelp() : "");
+        hours->setVisible(isOn && settings().limitHours);
+    });
+}
+
+/// Why no recording would start by itself now, and the way out.
+QWidget* RecordingPane::makeBlocker() {
+    auto* reason = new StatusLabel;
+    auto* permissions = makeButton(L::setUp(), [this] { model_.setSetupPane(SetupPane::general); });
+    auto* prepare = makeButton({}, [this] { model_.prepareModel(); });
+    follow([=, this] {
+        const auto blocker = model_.startBlocker();
+        permissions->setVisible(blocker == StartBlocker::permissions);
+        prepare->setVisible(blocker && *blocker != StartBlocker::permissions &&
+                            *blocker != StartBlocker::modelPreparing);
+        prepare->setText(plainForButton(blocker == StartBlocker::modelNotPrepared ? L::prepareModel()
+                                                                                  : L::downloadAndPrepare()));
+        if (blocker) reason->set(Symbol::exclamationCircle, Colour::act, L::autoBlocked(*blocker));
+    });
+    return sideBySide({reason, permissions, prepare});
+}
+
+/// The applications whose calls are recorded.
+QWidget* RecordingPane::makeApps() {
+    constexpr int columns = 2;
+    auto* all = new QWidget;
+    auto* column = new QVBoxLayout(all);
+    column->setSpacing(step(2));
+    column->addWidget(new Label(L::autoApps()));
+    auto* grid = new QGridLayout;
+    grid->setHorizontalSpacing(step(3));
+    grid->setVerticalSpacing(step(1.5));
+    for (int i = 0; i < columns; ++i) grid->setColumnStretch(i, 1);
+    column->addLayout(grid);
+    auto* browserHelp = makeHelp(L::browserHelp());
+    column->addWidget(browserHelp);
+
+    struct Shown {
+        std::vector<CallAppChoice> apps;
+        std::vector<std::pair<QWidget*, LineCheckBox*>> cells = {};
+    };
+    follow([=, this, shown = Shown()]() mutable {
+        const auto& enabled = settings().autoApps;
+        if (auto apps = model_.callAppChoices(); apps != shown.apps) {
+            for (const auto& [cell, box] : std::exchange(shown.cells, {})) delete cell;
+            shown.apps = std::move(apps);
+            for (const CallAppChoice& app : shown.apps) {
+                auto* box = new LineCheckBox(app.name, [this, key = app.key](bool isOn) {
+                    model_.update([&](LavenaSettings& settings) {
+                        std::erase(settings.autoApps, key);
+                        if (isOn) settings.autoApps.push_back(key);
+                    });
+                });
+                if (app.isBrowser) box->setToolTip(plainForToolTip(L::browserHelp()));
+                auto* remove =
+                    app.isDiscovered
+                        ? new SymbolButton(Symbol::xmark, L::removeFromList() + ": " + app.name,
+                                           [this, key = app.key] { model_.hideDiscoveredApp(key); })
+                        : nullptr;
+                QWidget* cell = remove ? sideBySide({box, remove}) : sideBySide({box});
+                const int place = int(shown.cells.size());
+                grid->addWidget(cell, place / columns, place % columns);
+                shown.cells.emplace_back(cell, box);
+            }
+        }
+        for (std::size_t i = 0; i < shown.cells.size(); ++i)
+            shown.cells[i].second->setChecked(contains(enabled, shown.apps[i].key));
+        browserHelp->setVisible(contains(enabled, "browser"));
+    });
+    return all;
+}
+
+QWidget* RecordingPane::makeHours() {
+    const auto makeField = [this](std::string_view name, std::int64_t LavenaSettings::*setting) {
+        auto* field =
+            new TimeField(name, [this, setting](int minutes) { set(setting, std::int64_t(minutes)); });
+        follow([this, field, setting] { field->setMinutes(settings().*setting); });
+        return field;
+    };
+    return sideBySide({makeField(L::from(), &LavenaSettings::activeFrom), new LineLabel("–"),
+                       makeField(L::to(), &LavenaSettings::activeTo)});
+}
+
+void RecordingPane::addSpeech() {
+    auto* section = addSection(L::speechSection());
+    section->add(
+        new CardRow(L::language(), {},
+                    makeChoice(
+                        L::sortedLanguages(), [](const std::string& code) { return L::languageName(code); },
+                        &LavenaSettings::language)));
+    section->add(makeVocabulary());
+    section->add(makeToggle(L::echoToggle(), L::echoHelp(), &LavenaSettings::echoSuppression));
+    const bool isSupported = SpeakerDiarizer::isSupported();
+    section
+        ->add(makeToggle(
+            L::speakersToggle(), isSupported ? L::speakersHelp() : L::speakersNeedMacOS15(),
+            [this, isSupported] { return isSupported && settings().identifySpeakers; },
+            [this](bool isOn) { set(&LavenaSettings::identifySpeakers, isOn); }))
+        ->setEnabled(isSupported);
+}
+
+QWidget* RecordingPane::makeVocabulary() {
+    using namespace std::chrono_literals;
+    vocabularySave_->setSingleShot(true);
+    vocabularySave_->setInterval(700ms);
+    connect(vocabularySave_, &QTimer::timeout, this,
+            [this] { set(&LavenaSettings::vocabulary, vocabulary_->text()); });
+    vocabulary_->setText(settings().vocabulary);
+    vocabulary_->setAccessibleName(plain(L::vocabulary()));
+    vocabulary_->onChange = [this] { vocabularySave_->start(); };
+
+    auto* all = new QWidget;
+    auto* column = new QVBoxLayout(all);
+    column->setSpacing(step(1));
+    column->addWidget(new Label(L::vocabulary()));
+    column->addWidget(vocabulary_);
+    column->addWidget(makeHelp(L::vocabularyHelp()));
+    return all;
+}
+
+void RecordingPane::saveVocabulary() {
+    if (!vocabularySave_->isActive()) return;
+    vocabularySave_->stop();
+    set(&LavenaSettings::vocabulary, vocabulary_->text());
+}
+
+void RecordingPane::addModel() {
+    auto* section = addSection(L::speechModel());
+    std::vector<std::string> models;
+    for (const SpeechModelOption& option : SpeechModelOption::all()) models.push_back(option.id);
+    auto* choice = makeChoice(
+        models, [](const std::string& id) { return L::modelName(id); }, &LavenaSettings::speechModel);
+    section->add(new CardRow("Model", {}, choice));
+
+    auto* status = new ModelStatusView;
+    auto* prepare = makeButton({}, [this] { model_.prepareModel(); });
+    section->add(sideBySide({status, prepare}));
+    follow([=, this] {
+        const ModelStatus& now = state().modelStatus;
+        status->set(now);
+        const std::string action = ModelStatusView::action(now);
+        prepare->setText(plainForButton(action));
+        prepare->setVisible(!action.empty());
+        choice->setEnabled(state().recording.isIdle() && now.kind != ModelStatus::Case::downloading &&
+                           now.kind != ModelStatus::Case::loading);
+    });
+}
+
+} // namespace lavena

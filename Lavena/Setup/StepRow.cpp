@@ -1,0 +1,64 @@
+#include "Lavena/Setup/StepRow.h"
+
+#include "Lavena/Controls/Buttons.h"
+#include "Lavena/Texts/L.h"
+
+#include <QHBoxLayout>
+
+namespace lavena {
+
+using Style::Colour;
+using Style::step;
+
+namespace {
+
+struct Look {
+    Symbol symbol;
+    Colour colour;
+    L::Text text;
+};
+
+Look look(StepRow::State state) {
+    switch (state) {
+    case StepRow::State::done:
+        return {Symbol::checkmarkCircleFilled, Colour::done, L::stepDone};
+    case StepRow::State::todo:
+        return {Symbol::circle, Colour::act, L::stepToDo};
+    case StepRow::State::inProgress:
+        return {Symbol::clock, Colour::running, L::stepInProgress};
+    case StepRow::State::optional:
+        return {Symbol::circleDashed, Colour::softer, L::stepOptional};
+    case StepRow::State::failed:
+        break;
+    }
+    return {Symbol::xmarkOctagonFilled, Colour::recording, L::stepFailed};
+}
+
+} // namespace
+
+StepRow::StepRow(std::string_view title, std::function<void()> onAction)
+    : symbol_(new SymbolLabel(Symbol::circle, Colour::softer)),
+      state_(new Label({}, Colour::softer, Style::TextSize::caption)),
+      action_(makeButton({}, std::move(onAction))) {
+    auto* line = new QHBoxLayout(this);
+    line->setSpacing(step(2));
+    line->addWidget(symbol_);
+    line->addWidget(new Label(title), 1);
+    state_->setWordWrap(false);
+    line->addWidget(state_);
+    line->addWidget(action_);
+    setAccessibleName(plain(title));
+}
+
+void StepRow::set(State state, std::string_view action) {
+    const Look now = look(state);
+    const bool canAct = !action.empty() && state != State::done;
+    symbol_->setSymbol(now.symbol, now.colour);
+    state_->setText(now.text());
+    state_->setVisible(!canAct);
+    action_->setText(plainForButton(action));
+    action_->setVisible(canAct);
+    setAccessibleDescription(plain(now.text()));
+}
+
+} // namespace lavena

@@ -28,6 +28,7 @@ bool isLetter(char32_t codePoint) { return isIn(codePoint, U_GC_L_MASK); }
 bool isMark(char32_t codePoint) { return isIn(codePoint, U_GC_M_MASK); }
 bool isNumber(char32_t codePoint) { return isIn(codePoint, U_GC_N_MASK); }
 bool isPunctuation(char32_t codePoint) { return isIn(codePoint, U_GC_P_MASK); }
+bool isSymbol(char32_t codePoint) { return isIn(codePoint, U_GC_S_MASK); }
 bool isAlphanumeric(char32_t codePoint) { return isIn(codePoint, U_GC_L_MASK | U_GC_M_MASK | U_GC_N_MASK); }
 bool isWhiteSpace(char32_t codePoint) { return u_isUWhiteSpace(static_cast<UChar32>(codePoint)); }
 

@@ -41,6 +41,7 @@ bool isLetter(char32_t codePoint);      ///< L*
 bool isMark(char32_t codePoint);        ///< M*
 bool isNumber(char32_t codePoint);      ///< N*
 bool isPunctuation(char32_t codePoint); ///< P*
+bool isSymbol(char32_t codePoint);      ///< S*
 /// Letters, marks and numbers.
 bool isAlphanumeric(char32_t codePoint);
 bool isWhiteSpace(char32_t codePoint); ///< the property White_Space

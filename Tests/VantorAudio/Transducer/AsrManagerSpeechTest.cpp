@@ -55,6 +55,18 @@ TEST(AsrManager, HearsWhatWasSaid) {
     EXPECT_EQ(recordings, 10);
 }
 
+TEST(AsrManager, HearsLongRecordingsAcrossTheirSeams) {
+    const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
+    const AsrManager oneByOne({.parallelChunkConcurrency = 1}, *recognizer().asrModels());
+    for (const char* name : {"en-long.flac", "pl-long.flac"}) {
+        TdtDecoderState state(recognizer().decoderLayerCount());
+        const ASRResult result = recognizer().transcribe(folder / "speech" / name, state);
+        EXPECT_EQ(result.text, *expected.find(name)->find("spoken")->string());
+        EXPECT_EQ(oneByOne.transcribeDiskBacked(folder / "speech" / name).tokenTimings, result.tokenTimings);
+        EXPECT_EQ(state.lastToken, std::nullopt);
+    }
+}
+
 TEST(AsrManager, ServesSeveralAtOnce) {
     const auto hear = [](const char* name) {
         TdtDecoderState state(recognizer().decoderLayerCount());

@@ -1,0 +1,258 @@
+#include "VantorAudio/Transducer/ChunkProcessor.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Log.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/VantorAudio/Transducer/ScriptedTransducer.h"
+#include "VantorAudio/Foundation/AudioSampleSource.h"
+#include "VantorAudio/Transducer/AsrManager.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cmath>
+#include <filesystem>
+#include <random>
+
+using namespace vantor;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Array = platform::MLMultiArray;
+
+namespace {
+
+constexpr int frame = 1280;
+
+ASRResult process(const std::vector<float>& samples, const AsrManager& recognizer,
+                  const ChunkProcessor::ProgressHandler& progressHandler = {}) {
+    const ChunkProcessor processor{std::make_shared<ArrayAudioSampleSource>(samples), std::ssize(samples)};
+    return processor.process(recognizer, platform::clocks::steadySeconds(), progressHandler, {});
+}
+
+/// Reads its words off the sound: the samples of a word's frames hold its number. It hears a word as soon as
+/// one frame of it is in the window.
+struct Reader {
+    int tiredAfter = 188; ///< frames of a window
+    std::atomic<int> windows = 0;
+    std::function<void()> onWindow = [] {};
+
+    static constexpr int firstWord = 5, lastWord = 244;
+    static constexpr float level = 0.002f;
+
+    AsrModels models(AsrModelVersion version) {
+        const int blankId = versionInfo(version).blankId;
+        const auto empty = ScriptedTransducer::features({});
+        AsrModels models{
+            .encoder = encoder(),
+            .preprocessor = {{}, [=](const auto&, const auto*, const auto&) { return empty; }},
+            .decoder = {{},
+                        [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                            const Array projection({1, 640, 1}, ScriptedTransducer::float32);
+                            projection.set(0, (*input.multiArray("targets"))[0]);
+                            return ScriptedTransducer::features({{"decoder", projection},
+                                                                 {"h_out", *input.multiArray("h_in")},
+                                                                 {"c_out", *input.multiArray("c_in")}});
+                        }},
+            .joint = {{},
+                      [blankId](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                          const int word = int((*input.multiArray("encoder_step"))[0]),
+                                    said = int((*input.multiArray("decoder_step"))[0]);
+                          // Like a real network it doesn't go back to what it has said.
+                          const int ahead = (word - said + 2 * lastWord) % lastWord;
+                          const bool isNew =
+                              word != 0 && (said == blankId || (ahead > 0 && ahead < lastWord / 2));
+                          return ScriptedTransducer::features(
+                              {{"token_id", Array::ofInts({1, 1, 1}, {isNew ? word : blankId})},
+                               {"token_prob", Array::ofFloats({1, 1, 1}, {0.9f})},
+                               {"duration", Array::ofInts({1, 1, 1}, {1})}});
+                      }},
+            .version = version};
+        for (int word = firstWord; word <= lastWord; ++word)
+            models.vocabulary[word] =
+                fmt::format("{}w{}", version == AsrModelVersion::tdtJa ? "" : "▁", word);
+        return models;
+    }
+    platform::MLModel encoder() {
+        return {ScriptedTransducer::describe({{"audio_signal", {1, 240'000}, ScriptedTransducer::float32},
+                                              {"audio_length", {1}, ScriptedTransducer::int32}},
+                                             {}),
+                [this](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                    ++windows;
+                    onWindow();
+                    const Array signal = *input.multiArray("audio_signal");
+                    const int count = (int((*input.multiArray("audio_length"))[0]) + frame - 1) / frame;
+                    const Array frames({1, 1024, 188}, ScriptedTransducer::float32);
+                    for (int i = 0; i < std::min(count, tiredAfter); ++i)
+                        frames.set({0, 0, i}, std::round(signal[i * frame + 9] / level));
+                    return ScriptedTransducer::features(
+                        {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {count})}});
+                }};
+    }
+};
+
+struct Speech {
+    std::vector<float> samples;
+    std::vector<int> words;
+
+    void say(int word, int frames = 3) {
+        samples.insert(samples.end(), std::size_t(frames * frame), float(word) * Reader::level);
+        words.push_back(word);
+    }
+    void pause(int frames) { samples.resize(samples.size() + std::size_t(frames * frame)); }
+    std::string text(const char* space = " ") const {
+        std::string text;
+        for (const int word : words) text += fmt::format("{}w{}", text.empty() ? "" : space, word);
+        return text;
+    }
+    /// Sentences of different lengths with pauses between them.
+    static Speech random(int seed) {
+        std::mt19937 random{unsigned(seed)};
+        const auto upTo = [&](int most) { return int(random() % unsigned(most)) + 1; };
+        Speech speech;
+        const int seconds = 16 + upTo(90);
+        for (int word = Reader::firstWord; speech.samples.size() < std::size_t(seconds) * 16000;) {
+            speech.pause(upTo(20));
+            for (int i = upTo(9); i > 0; --i) {
+                speech.say(word, 1 + upTo(4));
+                speech.pause(upTo(4) - 1);
+                word = word == Reader::lastWord ? Reader::firstWord : word + 1;
+            }
+        }
+        speech.samples.resize(speech.samples.size() + random() % 60'000 * (random() % 2));
+        return speech;
+    }
+};
+
+} // namespace
+
+TEST(ChunkProcessor, LosesAndDoublesNoWord) {
+    const struct {
+        const char* name;
+        AsrModelVersion version;
+        ASRConfig config = {};
+        bool hasLadder = false;
+    } modes[] = {{"English", AsrModelVersion::v2},
+                 {"European", AsrModelVersion::v3},
+                 {"European, short encoders", AsrModelVersion::v3, {}, true},
+                 {"European, with context", AsrModelVersion::v3, {.melChunkContextOverride = true}},
+                 {"European, three plans", AsrModelVersion::v3, {.dualDecodeArbitration = true}},
+                 {"Japanese", AsrModelVersion::tdtJa}};
+    for (const auto& mode : modes) {
+        Reader reader;
+        AsrModels models = reader.models(mode.version);
+        if (mode.hasLadder) models.encoderLadder.push_back({15, 1501, reader.encoder()});
+        const AsrManager recognizer(mode.config, models);
+        for (int seed = 0; seed < 20; ++seed) {
+            const Speech speech = Speech::random(seed);
+            EXPECT_EQ(process(speech.samples, recognizer).text,
+                      speech.text(mode.version == AsrModelVersion::tdtJa ? "" : " "))
+                << mode.name << ", recording " << seed;
+        }
+    }
+}
+
+TEST(ChunkProcessor, HearsAgainWhatTheSeamsLost) {
+    Reader reader;
+    reader.tiredAfter = 147; // more is lost at a window's end than the next one hears too
+    const AsrModels models = reader.models(AsrModelVersion::v2);
+    for (int seed = 0; seed < 10; ++seed) {
+        Speech speech;
+        speech.pause(5 + seed);
+        while (speech.samples.size() < 50 * 16000) {
+            const int word = Reader::firstWord + int(speech.words.size());
+            speech.say(word, 4 + (word + seed) % 3);
+        }
+        speech.pause(45);
+        EXPECT_NE(process(speech.samples, AsrManager({.seamGapRepair = false}, models)).text, speech.text());
+        EXPECT_EQ(process(speech.samples, AsrManager({}, models)).text, speech.text())
+            << "recording " << seed;
+    }
+}
+
+TEST(ChunkProcessor, TellsHowFarItIs) {
+    Reader reader;
+    const Speech speech = [] {
+        Speech all;
+        while (all.samples.size() < 1'000'000) all.say(Reader::firstWord + int(all.words.size()) % 200, 10);
+        all.samples.resize(1'000'000);
+        return all;
+    }();
+    for (const int atOnce : {1, 3}) {
+        AsrManager recognizer({.parallelChunkConcurrency = atOnce}, reader.models(AsrModelVersion::v2));
+        std::map<int, AsrManager::WindowProgress> windows;
+        recognizer.setWindowHandler([&](const auto& window) { windows[window.index] = window; });
+        std::vector<double> fractions;
+        const ASRResult result =
+            process(speech.samples, recognizer, [&](double fraction) { fractions.push_back(fraction); });
+        EXPECT_EQ(result.duration, 62.5);
+        EXPECT_THAT(fractions, ElementsAre(0.23808, 0.44416, 0.65024, 0.85632));
+        ASSERT_EQ(windows.size(), 5u);
+        EXPECT_EQ(windows[1].windowCount, 5);
+        EXPECT_DOUBLE_EQ(windows[1].startSeconds, 12.88);
+        EXPECT_DOUBLE_EQ(windows[1].endSeconds, 27.76);
+        EXPECT_THAT(windows[0].text, testing::StartsWith("w5 w6 w7 "));
+    }
+}
+
+TEST(ChunkProcessor, AFailureIsNoHalfText) {
+    const platform::TemporaryFolder folder("lavena-tests");
+    const platform::Path file = folder / "sound.raw";
+    const std::vector<float> samples = Speech::random(3).samples;
+    platform::files::write(file,
+                           {reinterpret_cast<const char*>(samples.data()), samples.size() * sizeof(float)});
+    const auto source =
+        std::make_shared<DiskBackedAudioSampleSource>(platform::File(file, platform::File::Mode::read));
+    const ChunkProcessor processor{source, source->sampleCount()};
+    const auto run = [&](Reader& reader) {
+        const AsrManager recognizer({.parallelChunkConcurrency = 2}, reader.models(AsrModelVersion::v2));
+        processor.process(recognizer, 0, {}, {});
+    };
+
+    Reader broken;
+    broken.onWindow = [&] {
+        if (broken.windows == 2) throw std::runtime_error("broken");
+    };
+    EXPECT_THROW(run(broken), std::runtime_error);
+
+    Reader cancelled;
+    std::atomic<bool> isFirst = true;
+    const platform::Cancellation cancellation;
+    cancelled.onWindow = [&] { cancellation.cancel(); };
+    const platform::Task<> task([&] { run(cancelled); }, cancellation);
+    EXPECT_THROW(task.value(), platform::CancellationError);
+    EXPECT_LE(cancelled.windows, 2);
+
+    Reader cut;
+    cut.onWindow = [&] { std::filesystem::resize_file(file, 400'000 * sizeof(float)); };
+    EXPECT_THROW(run(cut), AudioSourceError);
+}
+
+TEST(ChunkProcessor, PlansWindows) {
+    const auto plan = [](const std::vector<float>& samples, AsrModelVersion version, bool hasLadder = false) {
+        const ChunkProcessor processor{std::make_shared<ArrayAudioSampleSource>(samples),
+                                       std::ssize(samples)};
+        std::string text;
+        for (const auto& window : processor.plan(version, version == AsrModelVersion::v2, hasLadder))
+            text += fmt::format("{}+{}-{}{} ", window.firstSample(), window.start - window.firstSample(),
+                                window.audioEnd, window.isLastChunk ? "." : "");
+        return text;
+    };
+    const auto loud = [](std::size_t count, std::size_t quietFrom, std::size_t quietEnd) {
+        std::vector<float> samples(count, 0.1f);
+        std::fill(samples.begin() + std::ptrdiff_t(quietFrom), samples.begin() + std::ptrdiff_t(quietEnd),
+                  0.0f);
+        return samples;
+    };
+    using enum AsrModelVersion;
+    EXPECT_EQ(plan(loud(1'000'000, 0, 0), v2),
+              "0+0-238080 204800+1280-444160 410880+1280-650240 616960+1280-856320 823040+1280-1000000. ");
+    EXPECT_EQ(plan(std::vector<float>(500'000), v3), "0+0-239360 143360+0-382720 261120+89600-500000. ");
+    EXPECT_EQ(plan(loud(500'000, 150 * frame, 155 * frame), v3, true),
+              "0+0-194560 194560+0-433920 261120+140800-500000. ");
+    // Silence at the end is left out, and sound from before the last words takes its place.
+    EXPECT_EQ(plan(loud(200'000, 150'000, 200'000), v3), "0+0-150080. ");
+    EXPECT_EQ(plan(loud(1'000'000, 840'000, 1'000'000), v3),
+              "0+0-239360 207360+0-446720 414720+0-654080 622080+0-861440 ");
+}

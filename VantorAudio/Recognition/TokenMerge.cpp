@@ -1,0 +1,310 @@
+#include "VantorAudio/Recognition/TokenMerge.h"
+
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Utf8.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/SequenceMatcher.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <string>
+
+namespace vantor::TokenMerge {
+
+namespace {
+
+constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
+
+double startOf(const HeardToken& token) { return token.timestamp * frameSeconds; }
+double endOf(const HeardToken& token) { return startOf(token) + frameSeconds; }
+
+/// The length of the mark in front of a piece that starts a word.
+std::size_t wordMark(std::string_view piece) {
+    if (piece.starts_with(ASRConstants::sentencePieceWordBoundary))
+        return ASRConstants::sentencePieceWordBoundary.size();
+    return piece.starts_with(' ') ? 1 : 0;
+}
+
+std::string_view pieceOf(const HeardToken& token, const TokenPieces& vocabulary) {
+    const auto piece = vocabulary.find(token.token);
+    return piece == vocabulary.end() ? std::string_view() : piece->second;
+}
+
+template<class List>
+const auto& at(const List& list, int index) {
+    return list[std::size_t(index)];
+}
+
+/// Whatever the case.
+bool isSameToken(int a, int b, const Rules& rules) {
+    if (a == b) return true;
+    const auto first = rules.caseVariantIds.find(a), second = rules.caseVariantIds.find(b);
+    return first != rules.caseVariantIds.end() && second != rules.caseVariantIds.end() &&
+           first->second == second->second;
+}
+
+/// Two windows that overlap in time.
+class Seam {
+public:
+    Seam(const HeardTokens& left, const HeardTokens& right, const Rules& rules,
+         const std::optional<SeamWindows>& windows)
+        : left_(left), right_(right), rules_(rules), windows_(windows) {
+        const double leftEnd = endOf(left.back()), rightStart = startOf(right.front());
+        for (int i = 0; i < int(left.size()); ++i)
+            if (endOf(at(left, i)) > rightStart - rules.overlapSeconds) overlapLeft_.push_back(i);
+        for (int i = 0; i < int(right.size()); ++i)
+            if (startOf(at(right, i)) < leftEnd + rules.overlapSeconds) overlapRight_.push_back(i);
+    }
+
+    HeardTokens merged() const {
+        std::vector<Match> matches = longestRun();
+        if (matches.size() < std::max<std::size_t>(overlapLeft_.size(), 3) / 2) {
+            matches.clear();
+            for (const SequenceMatch& match : SequenceMatcher::findLongestCommonSubsequence(
+                     overlapLeft_, overlapRight_, [this](int i, int j) { return isSame(i, j); }))
+                matches.push_back(
+                    {at(overlapLeft_, match.leftStartIndex), at(overlapRight_, match.rightStartIndex)});
+        }
+        return matches.empty() ? mergedByMidpoint() : mergedAt(matches);
+    }
+
+private:
+    /// Positions of one token in both lists.
+    struct Match {
+        int left, right;
+    };
+
+    bool isSafe(const HeardToken& token) const {
+        return !rules_.spliceSafeTokenIds || rules_.spliceSafeTokenIds->contains(token.token);
+    }
+    /// The list's length if there is none.
+    int firstSafe(const HeardTokens& tokens, int from) const {
+        return int(std::find_if(tokens.begin() + from, tokens.end(),
+                                [this](const HeardToken& token) { return isSafe(token); }) -
+                   tokens.begin());
+    }
+    /// -1 if there is none.
+    int lastSafe(const HeardTokens& tokens, int from) const {
+        while (from >= 0 && !isSafe(at(tokens, from))) --from;
+        return from;
+    }
+
+    bool isSame(int i, int j) const {
+        const HeardToken &a = at(left_, i), &b = at(right_, j);
+        return std::abs(startOf(a) - startOf(b)) < rules_.overlapSeconds * 0.5 &&
+               isSameToken(a.token, b.token, rules_);
+    }
+
+    std::vector<Match> longestRun() const {
+        const std::size_t leftCount = overlapLeft_.size(), rightCount = overlapRight_.size();
+        std::size_t bestLeft = 0, bestRight = 0, best = 0;
+        for (std::size_t i = 0; i < leftCount; ++i)
+            for (std::size_t j = 0; j < rightCount; ++j) {
+                std::size_t length = 0;
+                while (i + length < leftCount && j + length < rightCount &&
+                       isSame(overlapLeft_[i + length], overlapRight_[j + length]))
+                    ++length;
+                if (length <= best) continue;
+                bestLeft = i;
+                bestRight = j;
+                best = length;
+            }
+        std::vector<Match> run;
+        for (std::size_t k = 0; k < best; ++k)
+            run.push_back({overlapLeft_[bestLeft + k], overlapRight_[bestRight + k]});
+        return run;
+    }
+
+    /// Where the windows have nothing in common.
+    HeardTokens mergedByMidpoint() const {
+        const double middle = (endOf(left_.back()) + startOf(right_.front())) / 2;
+        const auto firstFrom = [&](const HeardTokens& tokens) {
+            return int(std::ranges::find_if(
+                           tokens, [&](const HeardToken& token) { return startOf(token) >= middle; }) -
+                       tokens.begin());
+        };
+        int cutLeft = firstFrom(left_), cutRight = firstFrom(right_);
+        if (cutLeft > 0) cutLeft = firstSafe(left_, cutLeft);
+        if (const int safe = firstSafe(right_, cutRight); safe < int(right_.size())) cutRight = safe;
+        HeardTokens result(left_.begin(), left_.begin() + cutLeft);
+        result.insert(result.end(), right_.begin() + cutRight, right_.end());
+        return result;
+    }
+
+    HeardToken matched(const Match& match) const {
+        HeardToken token = at(left_, match.left);
+        if (!windows_) return token;
+        constexpr int edgeFrames = 5;
+        const HeardToken& other = at(right_, match.right);
+        const int fromRightEdge = other.timestamp - windows_->right.decodeStart;
+        const int fromLeftEdge = windows_->left.end - token.timestamp;
+        if (fromRightEdge > edgeFrames || fromLeftEdge < fromRightEdge) {
+            token.timestamp = other.timestamp;
+            token.duration = other.duration;
+        }
+        return token;
+    }
+
+    HeardTokens mergedAt(const std::vector<Match>& matches) const {
+        HeardTokens result(left_.begin(), left_.begin() + matches.front().left);
+        for (std::size_t k = 0; k < matches.size(); ++k) {
+            const HeardToken token = matched(matches[k]);
+            result.push_back(token);
+            if (k + 1 == matches.size()) break;
+            // Between two common tokens the window counts that heard more.
+            const Match &from = matches[k], &to = matches[k + 1];
+            const bool isRight = to.right - from.right > to.left - from.left;
+            const HeardTokens& source = isRight ? right_ : left_;
+            const int shift = isRight ? 0 : token.timestamp - at(left_, from.left).timestamp;
+            const int latest = matched(to).timestamp;
+            for (int i = (isRight ? from.right : from.left) + 1; i < (isRight ? to.right : to.left); ++i) {
+                HeardToken between = at(source, i);
+                if (windows_)
+                    between.timestamp =
+                        std::min(std::max(between.timestamp + shift, token.timestamp), latest);
+                result.push_back(between);
+            }
+        }
+        appendTail(result, matches.back());
+        return result;
+    }
+
+    /// What follows the last common token, which may lie within a word.
+    void appendTail(HeardTokens& result, const Match& last) const {
+        int next = last.right + 1;
+        if (next == int(right_.size())) return;
+        if (!isSafe(at(right_, next))) {
+            const int wordInRight = lastSafe(right_, last.right);
+            const int wordInResult = lastSafe(result, int(result.size()) - 1);
+            if (wordInRight >= 0 && wordInResult >= 0) {
+                result.resize(std::size_t(wordInResult));
+                next = wordInRight;
+            } else {
+                result.insert(result.end(), left_.begin() + last.left + 1,
+                              left_.begin() + firstSafe(left_, last.left + 1));
+                if (const int safe = firstSafe(right_, next); safe < int(right_.size())) next = safe;
+            }
+        }
+        result.insert(result.end(), right_.begin() + next, right_.end());
+    }
+
+    const HeardTokens &left_, &right_;
+    const Rules& rules_;
+    const std::optional<SeamWindows>& windows_;
+    std::vector<int> overlapLeft_, overlapRight_; ///< positions in the lists
+};
+
+struct Word {
+    std::size_t first, end; ///< its tokens
+    std::string core, lowercased;
+    bool startsWithLetter, endsSentence;
+};
+
+Word wordOf(const HeardTokens& tokens, std::size_t first, std::size_t end, const TokenPieces& vocabulary) {
+    std::string word;
+    for (std::size_t i = first; i < end; ++i) {
+        const std::string_view piece = pieceOf(tokens[i], vocabulary);
+        word += piece.substr(wordMark(piece));
+    }
+    const bool endsSentence =
+        !word.empty() && std::string_view(".?!:").find(word.back()) != std::string::npos;
+    std::u32string letters = platform::utf8::codePoints(word);
+    const auto isCore = [](char32_t c) {
+        return !platform::codepoints::isPunctuation(c) && !platform::codepoints::isWhiteSpace(c);
+    };
+    letters.erase(std::find_if(letters.rbegin(), letters.rend(), isCore).base(), letters.end());
+    letters.erase(letters.begin(), std::ranges::find_if(letters, isCore));
+    std::string core = platform::utf8::fromCodePoints(letters);
+    std::string lowercased = platform::text::lowercased(core);
+    return {first,
+            end,
+            std::move(core),
+            std::move(lowercased),
+            !letters.empty() && platform::codepoints::isLetter(letters.front()),
+            endsSentence};
+}
+
+} // namespace
+
+bool isPunctuationPiece(std::string_view piece) {
+    for (std::size_t position = 0; position < piece.size();) {
+        const char32_t c = platform::utf8::next(piece, position);
+        if (!platform::codepoints::isPunctuation(c) && !platform::codepoints::isSymbol(c)) return false;
+    }
+    return !piece.empty();
+}
+
+bool isSpliceSafePiece(std::string_view piece) { return wordMark(piece) > 0 || isPunctuationPiece(piece); }
+
+std::optional<std::set<int>> spliceSafeTokenIds(const TokenPieces& vocabulary) {
+    if (vocabulary.empty()) return std::nullopt;
+    std::set<int> ids;
+    for (const auto& [id, piece] : vocabulary)
+        if (isSpliceSafePiece(piece)) ids.insert(id);
+    return ids;
+}
+
+std::map<int, int> caseVariantCanonicalIds(const TokenPieces& vocabulary) {
+    std::map<std::string, std::set<int>> groups;
+    for (const auto& [id, piece] : vocabulary) groups[platform::text::lowercased(piece)].insert(id);
+    std::map<int, int> canonicalIds;
+    for (const auto& [lowercased, ids] : groups) {
+        if (ids.size() < 2) continue;
+        const auto plain = std::ranges::find_if(ids, [&](int id) { return vocabulary.at(id) == lowercased; });
+        for (const int id : ids) canonicalIds[id] = plain == ids.end() ? *ids.begin() : *plain;
+    }
+    return canonicalIds;
+}
+
+HeardTokens mergeChunks(const HeardTokens& left, const HeardTokens& right, const Rules& rules,
+                        const std::optional<SeamWindows>& seam) {
+    if (left.empty()) return right;
+    if (right.empty()) return left;
+    if (endOf(left.back()) > startOf(right.front())) return Seam(left, right, rules, seam).merged();
+    // The last token before the seam may be heard again, but a little later: then it is still the same one.
+    constexpr int jitterFrames = 2;
+    const bool isRepeated = right.front().timestamp - left.back().timestamp <= jitterFrames &&
+                            isSameToken(left.back().token, right.front().token, rules);
+    HeardTokens both = left;
+    both.insert(both.end(), right.begin() + isRepeated, right.end());
+    return both;
+}
+
+HeardTokens enforceMonotonicTimestamps(HeardTokens tokens) {
+    for (std::size_t i = 1; i < tokens.size(); ++i)
+        tokens[i].timestamp = std::max(tokens[i].timestamp, tokens[i - 1].timestamp);
+    return tokens;
+}
+
+HeardTokens collapseSeamWordDuplicates(const HeardTokens& tokens, const TokenPieces& vocabulary,
+                                       double overlapSeconds) {
+    if (vocabulary.empty() || tokens.size() < 2) return tokens;
+    const long maxGapFrames = std::lround(overlapSeconds / frameSeconds);
+    std::vector<Word> words;
+    for (std::size_t first = 0; first < tokens.size();) {
+        std::size_t end = first + 1;
+        while (end < tokens.size() && wordMark(pieceOf(tokens[end], vocabulary)) == 0) ++end;
+        words.push_back(wordOf(tokens, first, end, vocabulary));
+        first = end;
+    }
+    std::vector<const Word*> kept;
+    for (const Word& word : words) {
+        const Word* const last = kept.empty() ? nullptr : kept.back();
+        const bool isVariant = last && !last->endsSentence && word.startsWithLetter &&
+                               last->core != word.core && last->lowercased == word.lowercased &&
+                               tokens[word.first].timestamp - tokens[last->first].timestamp <= maxGapFrames;
+        if (!isVariant)
+            kept.push_back(&word);
+        else if (word.core == word.lowercased)
+            kept.back() = &word;
+    }
+    HeardTokens result;
+    for (const Word* word : kept)
+        result.insert(result.end(), tokens.begin() + std::ptrdiff_t(word->first),
+                      tokens.begin() + std::ptrdiff_t(word->end));
+    return result;
+}
+
+} // namespace vantor::TokenMerge

@@ -1,0 +1,96 @@
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Transducer/AsrManager.h"
+#include "VantorAudio/Transducer/ChunkProcessor.h"
+#include "VantorAudio/Transducer/DualDecode.h"
+
+#include <algorithm>
+
+namespace vantor {
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("ChunkProcessor");
+    return instance;
+}
+
+} // namespace
+
+HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) const {
+    using Windows = std::vector<PlannedWindow>;
+    ChunkLayout layout = chunkLayout(false, job.recognizer.asrModels()->version);
+    layout.warmupPrefixSamples = 7 * ASRConstants::samplesPerEncoderFrame;
+    const std::int64_t speechEnd = speechEndSamples();
+    const auto windowsOf = [&](const StartDecisions& starts) {
+        Windows windows;
+        const auto add = [&](std::int64_t start, std::int64_t warmup) {
+            windows.push_back(windowAt(int(windows.size()), start, warmup, layout.chunkSamples, speechEnd));
+        };
+        for (std::size_t i = 0; i < starts.size(); ++i)
+            add(starts[i].start, warmupSamples(starts, i, layout));
+        // Starts that were moved to a pause may leave the end unheard.
+        while (windows.back().audioEnd < speechEnd) add(windows.back().start + layout.strideSamples, 0);
+        const auto last = std::find_if(windows.rbegin(), windows.rend(), [](const PlannedWindow& window) {
+            return window.start < window.audioEnd;
+        });
+        last->isLastChunk = true;
+        return windows;
+    };
+    const Windows a = windowsOf(silenceAlignedChunkStarts(layout, false, false)),
+                  b = windowsOf(silenceAlignedChunkStarts(layout, true, false)),
+                  c = windowsOf(regularChunkStarts(layout.strideSamples));
+
+    const auto hear = [&](const PlannedWindow& window) {
+        if (window.start >= window.audioEnd) return HeardTokens();
+        return decode(job, read(window.firstSample(), window.audioEnd), window, false);
+    };
+    const auto reportProgress = [&](std::size_t windows) {
+        if (job.progressHandler) job.progressHandler(std::min(double(windows) / double(a.size()), 1.0));
+    };
+    std::vector<HeardTokens> heard{hear(a.front())};
+    reportProgress(1);
+
+    const std::size_t probes = std::min<std::size_t>(a.size() - 1, 3);
+    DualDecodeProbe probe;
+    std::vector<HeardTokens> heardA, heardB, heardC;
+    for (std::size_t i = 1; i <= probes; ++i) {
+        platform::checkCancellation();
+        heardA.push_back(hear(a[i]));
+        const auto hearUnlessSame = [&](const Windows& plan) {
+            return i < plan.size() && plan[i] != a[i] ? hear(plan[i]) : heardA.back();
+        };
+        heardB.push_back(hearUnlessSame(b));
+        heardC.push_back(hearUnlessSame(c));
+        probe.a.add(heardA.back());
+        probe.b.add(heardB.back());
+        probe.c.add(heardC.back());
+        probe.agreeing += DualDecodeProbe::agreement(heardA.back(), heardC.back(), overlapSeconds);
+    }
+    logger().debug(probe.description());
+    const char chosen = probe.chosen();
+    const Windows& plan = chosen == 'A' ? a : chosen == 'B' ? b : c;
+    std::ranges::copy(chosen == 'A' ? heardA : chosen == 'B' ? heardB : heardC, std::back_inserter(heard));
+    if (probes > 0) reportProgress(probes + 1);
+
+    std::vector<std::optional<WindowFrames>> frames;
+    for (const PlannedWindow& window : plan) frames.emplace_back(window.frames());
+    frames.resize(std::max(heard.size(), plan.size()));
+    const auto report = [&](std::size_t i) {
+        job.report(int(i), frames.size(), frames[i] ? *frames[i] : a[i].frames(), heard[i]);
+    };
+    for (std::size_t i = 0; i < heard.size(); ++i) report(i);
+    while (heard.size() < plan.size()) {
+        platform::checkCancellation();
+        heard.push_back(hear(plan[heard.size()]));
+        reportProgress(heard.size());
+        report(heard.size() - 1);
+    }
+
+    HeardTokens tokens = job.merged(heard, frames);
+    std::ranges::stable_sort(tokens, {}, &HeardToken::timestamp);
+    if (heard.size() < 2) return tokens;
+    return TokenMerge::collapseSeamWordDuplicates(tokens, *job.vocabulary, overlapSeconds);
+}
+
+} // namespace vantor

@@ -1,0 +1,237 @@
+#include "VantorAudio/Foundation/AudioSampleSource.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Transducer/ChunkProcessor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <span>
+
+namespace vantor {
+
+namespace {
+
+constexpr std::int64_t frame = ASRConstants::samplesPerEncoderFrame;
+constexpr std::int64_t leastOverlap = 6 * frame;
+
+constexpr std::int64_t wholeFrames(std::int64_t samples) { return samples / frame * frame; }
+
+float energyOf(std::span<const float> samples) {
+    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0f);
+}
+float rmsOf(std::span<const float> samples) { return std::sqrt(energyOf(samples) / float(samples.size())); }
+
+/// Where it is quietest among the frames around a place, compared with the others.
+struct Quietest {
+    std::int64_t start = 0;
+    float energy = 0, median = 0;
+    bool isFound = false;
+
+    bool isBelow(float share) const { return isFound && energy <= (median > 0 ? share * median : 0); }
+};
+
+} // namespace
+
+std::int64_t ChunkProcessor::PlannedWindow::firstSample() const {
+    return start - std::max(warmupSamples, contextSamples);
+}
+
+WindowFrames ChunkProcessor::PlannedWindow::frames() const {
+    // Frames of context aren't counted, though they are heard.
+    return {int((warmupSamples > 0 ? firstSample() : start) / frame), int(audioEnd / frame)};
+}
+
+ChunkProcessor::ChunkLayout ChunkProcessor::chunkLayout(bool melChunkContext, AsrModelVersion version) const {
+    const std::int64_t context = melChunkContext ? melContextSamples : 0;
+    const std::int64_t chunk =
+        wholeFrames(std::max(ASRConstants::maxModelSamples - ASRConstants::melHopSize - context, frame));
+    const std::int64_t overlap = std::min(chunk / 2, std::int64_t(overlapSeconds * ASRConstants::sampleRate));
+    return {chunk, std::max(chunk - wholeFrames(overlap), frame), context,
+            !melChunkContext && versionInfo(version).isV3Family ? noMelWarmupPrefixFrames * frame : 0};
+}
+
+ChunkProcessor::StartDecisions ChunkProcessor::regularChunkStarts(std::int64_t strideSamples) const {
+    StartDecisions starts{{}};
+    for (std::int64_t start = strideSamples; start < totalSamples; start += strideSamples)
+        starts.push_back({start});
+    return starts;
+}
+
+std::vector<float> ChunkProcessor::frameEnergySums() const {
+    std::vector<float> sums, block(256 * frame);
+    for (std::int64_t position = 0; position < totalSamples; position += std::ssize(block)) {
+        const auto samples = std::span(block).first(
+            std::size_t(std::min<std::int64_t>(std::ssize(block), totalSamples - position)));
+        sampleSource->copySamples(samples, position);
+        for (std::size_t i = 0; i < samples.size(); i += frame)
+            sums.push_back(energyOf(samples.subspan(i, std::min<std::size_t>(frame, samples.size() - i))));
+    }
+    return sums;
+}
+
+float ChunkProcessor::boundaryEnergyScore(const std::vector<float>& sums, std::int64_t index) const {
+    if (index < 1 || index > std::ssize(sums)) return 0;
+    const auto after = sums.begin() + index;
+    const std::int64_t end = std::min((index + 1) * frame, totalSamples);
+    return (after[-1] + (after == sums.end() ? 0 : *after)) / float(end - (index - 1) * frame);
+}
+
+std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previousStart,
+                                                           std::int64_t chunkSamples,
+                                                           const std::vector<float>& sums) const {
+    constexpr std::int64_t searched = 5 * ASRConstants::sampleRate;
+    const std::int64_t limit = previousStart + chunkSamples, last = std::min(totalSamples, limit) - frame;
+    const std::int64_t earliest = std::max(limit - searched, previousStart + frame);
+    if (earliest >= last) return std::nullopt;
+    float loudest = 0;
+    std::vector<std::pair<std::int64_t, float>> candidates; // start and energy
+    for (std::int64_t k = previousStart / frame + 1; k * frame <= last && k < std::ssize(sums); ++k) {
+        const float energy = boundaryEnergyScore(sums, k);
+        loudest = std::max(loudest, energy);
+        if (k * frame >= earliest) candidates.emplace_back(k * frame, energy);
+    }
+    if (loudest <= 0) return std::nullopt;
+    const float quiet = std::max(std::sqrt(loudest) * 0.18f, 0.004f);
+    // The last pause of at least three boundaries, in its middle.
+    for (std::size_t end = candidates.size(); end > 0; --end) {
+        std::size_t first = end;
+        while (first > 0 && candidates[first - 1].second <= quiet * quiet) --first;
+        if (end - first >= 3) return candidates[(first + end - 1) / 2].first;
+        if (first < end) end = first + 1;
+    }
+    return std::nullopt;
+}
+
+bool ChunkProcessor::shouldUseWarmupPrefix(std::int64_t at) const {
+    constexpr std::size_t quietSamples = 3200, blockSamples = 320;
+    if (totalSamples - at < std::int64_t(quietSamples)) return true;
+    std::vector<float> samples(quietSamples);
+    sampleSource->copySamples(samples, at);
+    for (std::size_t i = 0; i < quietSamples; i += blockSamples)
+        if (rmsOf(std::span(samples).subspan(i, blockSamples)) >= 0.003f) return true;
+    return false;
+}
+
+ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const ChunkLayout& layout,
+                                                                         bool canUseWarmupPrefix,
+                                                                         bool preferLatePause) const {
+    StartDecisions starts{{}};
+    if (layout.strideSamples >= totalSamples) return starts;
+    const std::vector<float> sums = frameEnergySums();
+    const std::int64_t lastFrame = (totalSamples - 1) / frame;
+    for (std::int64_t nominal = layout.strideSamples; nominal < totalSamples;
+         nominal += layout.strideSamples) {
+        const std::int64_t previous = starts.back().start;
+        if (preferLatePause) {
+            if (const auto cut = latestPauseCut(previous, layout.chunkSamples, sums)) {
+                starts.push_back({*cut, false, true});
+                nominal = *cut; // from here on the windows follow each other anew
+                continue;
+            }
+        }
+        const std::int64_t furthest = layout.chunkSamples - leastOverlap, highest = previous + furthest;
+        const std::int64_t plain = std::min(std::max(previous + frame, wholeFrames(nominal)), highest);
+        const auto quietestWithin = [&](std::int64_t radius) {
+            Quietest best;
+            std::vector<float> energies;
+            const std::int64_t middle = nominal / frame;
+            for (std::int64_t k = std::max<std::int64_t>(middle - radius, 1);
+                 k <= std::min(middle + radius, lastFrame); ++k) {
+                if (k * frame <= previous || k * frame > highest) continue;
+                energies.push_back(boundaryEnergyScore(sums, k));
+                if (best.isFound && energies.back() >= best.energy) continue;
+                best = {k * frame, energies.back(), 0, true};
+            }
+            if (best.isFound) {
+                const auto median = energies.begin() + std::ssize(energies) / 2;
+                std::ranges::nth_element(energies, median);
+                best.median = *median;
+            }
+            return best;
+        };
+
+        const Quietest pause = quietestWithin(50);
+        if (!pause.isBelow(0.05f)) {
+            const Quietest near = quietestWithin(6);
+            starts.push_back({near.isBelow(0.35f) ? near.start : plain});
+            continue;
+        }
+        ChunkStartDecision decision{pause.start, canUseWarmupPrefix && shouldUseWarmupPrefix(pause.start),
+                                    true};
+        const auto isLoud = [&](std::int64_t sample) {
+            return boundaryEnergyScore(sums, sample / frame) > 0.8f * pause.median;
+        };
+        if (decision.useWarmupPrefix && pause.median > 0 && pause.start < plain &&
+            pause.start + furthest < totalSamples && isLoud(plain) && isLoud(pause.start + furthest))
+            decision = {plain};
+        starts.push_back(decision);
+    }
+    return starts;
+}
+
+std::int64_t ChunkProcessor::speechEndSamples() const {
+    std::vector<float> block(frame);
+    for (std::int64_t end = totalSamples; end > 0; end -= frame) {
+        const std::int64_t start = std::max<std::int64_t>(end - frame, 0);
+        const auto samples = std::span(block).first(std::size_t(end - start));
+        sampleSource->copySamples(samples, start);
+        if (rmsOf(samples) >= 0.0005f) return end;
+    }
+    return totalSamples;
+}
+
+std::int64_t ChunkProcessor::warmupSamples(const StartDecisions& starts, std::size_t index,
+                                           const ChunkLayout& layout) {
+    const ChunkStartDecision& decision = starts[index];
+    if (index == 0 || !decision.useWarmupPrefix) return 0;
+    const std::int64_t warmup = std::min(decision.start, layout.warmupPrefixSamples);
+    if (index + 1 == starts.size()) return warmup;
+    return std::min(warmup, layout.chunkSamples - (starts[index + 1].start - decision.start));
+}
+
+ChunkProcessor::PlannedWindow ChunkProcessor::windowAt(int index, std::int64_t start, std::int64_t warmup,
+                                                       std::int64_t chunkSamples,
+                                                       std::optional<std::int64_t> speechEnd) const {
+    const auto endAfter = [&](std::int64_t before) { return start + std::max(chunkSamples - before, frame); };
+    // What the last words leave free of the window is filled with sound from before them.
+    if (speechEnd && start > 0 && *speechEnd > start && endAfter(warmup) >= totalSamples)
+        warmup =
+            std::max(warmup, std::min(wholeFrames(chunkSamples - (*speechEnd - start)), wholeFrames(start)));
+    const std::int64_t end = endAfter(warmup);
+    const bool isLast = end >= totalSamples;
+    return {.index = index,
+            .start = start,
+            .warmupSamples = warmup,
+            .chunkEnd = std::min(end, totalSamples),
+            .audioEnd = isLast ? speechEnd.value_or(totalSamples) : end,
+            .isLastChunk = isLast};
+}
+
+std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion version, bool melChunkContext,
+                                                                bool hasEncoderLadder) const {
+    const ChunkLayout layout = chunkLayout(melChunkContext, version);
+    const bool isV3Family = versionInfo(version).isV3Family;
+    const StartDecisions starts =
+        isV3Family && !melChunkContext
+            ? silenceAlignedChunkStarts(layout, layout.warmupPrefixSamples > 0, hasEncoderLadder)
+            : regularChunkStarts(layout.strideSamples);
+    std::optional<std::int64_t> speechEnd;
+    if (isV3Family || version == AsrModelVersion::tdtJa) speechEnd = speechEndSamples();
+
+    std::vector<PlannedWindow> windows;
+    for (std::size_t i = 0; windows.empty() || !windows.back().isLastChunk; ++i) {
+        const bool isDecided = i < starts.size();
+        const std::int64_t start = isDecided ? starts[i].start : windows.back().start + layout.strideSamples;
+        if (start >= totalSamples) break;
+        PlannedWindow window = windowAt(int(i), start, isDecided ? warmupSamples(starts, i, layout) : 0,
+                                        layout.chunkSamples, speechEnd);
+        if (hasEncoderLadder && !window.isLastChunk && i + 1 < starts.size() && starts[i + 1].pauseCut)
+            window.audioEnd = std::min(window.audioEnd, starts[i + 1].start);
+        if (window.start >= window.audioEnd) break;
+        if (i > 0 && window.warmupSamples == 0) window.contextSamples = layout.melContextSamples;
+        windows.push_back(window);
+    }
+    return windows;
+}
+
+} // namespace vantor

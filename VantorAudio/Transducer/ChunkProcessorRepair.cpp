@@ -1,0 +1,160 @@
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Transducer/AsrManager.h"
+#include "VantorAudio/Transducer/ChunkProcessor.h"
+#include "VantorAudio/Transducer/SeamGap.h"
+#include "VantorAudio/Transducer/Workers.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace vantor {
+
+namespace {
+
+constexpr int frameSamples = ASRConstants::samplesPerEncoderFrame;
+constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
+
+/// Finds stretches without a token in which somebody speaks. Each is found once.
+class GapSearch {
+public:
+    /// `energySums` holds the sum of squares of each whole frame.
+    GapSearch(std::vector<float> energySums, const AsrManager& recognizer, const WordRules& rules)
+        : rules_(rules),
+          leastFrames_(std::max(rules.spliceSafeTokenIds ? 2 : 18,
+                                int(recognizer.config().seamGapRepairMinGapSeconds / frameSeconds))),
+          mayLead_(versionInfo(recognizer.asrModels()->version).isV3Family),
+          gapsLeft_(std::max(32, int(double(energySums.size()) * frameSeconds / 60 * 12))) {
+        for (const float sum : energySums) rms_.push_back(std::sqrt(sum / float(frameSamples)));
+        speechRms_ = adaptiveSpeechRmsThreshold();
+    }
+
+    std::vector<SeamGap> find(const HeardTokens& tokens) {
+        std::vector<SeamGap> gaps;
+        for (std::size_t next = mayLead_ ? 0 : 1; next < tokens.size() && gapsLeft_ > 0; ++next) {
+            if (rules_.spliceSafeTokenIds && !rules_.startsWord(tokens[next])) continue;
+            const HeardToken* const before = next > 0 ? &tokens[next - 1] : nullptr;
+            const int start = before ? before->timestamp + std::max(1, before->duration) : 0;
+            const int end = tokens[next].timestamp;
+            if (end - start < leastFrames_ || seen_.contains(start) || speechLikeSeconds(start, end) < 0.5)
+                continue;
+            seen_.insert(start);
+            --gapsLeft_;
+            SeamGap gap{start, end, std::nullopt, neighborWord(tokens, next, 1, rules_)};
+            if (before) gap.leadWord = neighborWord(tokens, next - 1, -1, rules_);
+            gaps.push_back(std::move(gap));
+        }
+        return gaps;
+    }
+
+private:
+    /// Somewhat below what most of the recording's loud part has.
+    float adaptiveSpeechRmsThreshold() const {
+        constexpr float lowest = 0.0005f, highest = 0.008f;
+        std::vector<float> loud;
+        std::ranges::copy_if(rms_, std::back_inserter(loud), [](float rms) { return rms > 0; });
+        if (loud.empty()) return highest;
+        const auto quartile =
+            loud.begin() + std::min(std::ssize(loud) - 1, std::ptrdiff_t(double(loud.size()) * 0.75));
+        std::ranges::nth_element(loud, quartile);
+        return std::clamp(*quartile * 0.3f, lowest, highest);
+    }
+    double speechLikeSeconds(int start, int end) const {
+        const auto frame = [this](int index) {
+            return rms_.begin() + std::min<std::ptrdiff_t>(index, std::ssize(rms_));
+        };
+        return double(
+                   std::count_if(frame(start), frame(end), [this](float rms) { return rms > speechRms_; })) *
+               frameSeconds;
+    }
+
+    const WordRules& rules_;
+    const int leastFrames_;
+    const bool mayLead_;
+    int gapsLeft_;
+    std::vector<float> rms_;
+    float speechRms_ = 0;
+    std::set<int> seen_;
+};
+
+/// Sound around a gap.
+struct Placement {
+    std::int64_t start, end;
+    bool isLastChunk;
+};
+
+std::vector<Placement> placementsAround(const SeamGap& gap, std::int64_t windowSamples,
+                                        std::int64_t totalSamples) {
+    constexpr std::int64_t margin = 10 * frameSamples;
+    const std::int64_t start = std::int64_t(gap.startFrame) * frameSamples;
+    const std::int64_t end = std::min(std::int64_t(gap.endFrame) * frameSamples, totalSamples);
+    std::vector<Placement> placements;
+    const auto add = [&](std::int64_t wantedStart, std::int64_t wantedLength) {
+        const std::int64_t length = std::min(wantedLength, windowSamples);
+        const std::int64_t first = std::max<std::int64_t>(0, std::min(wantedStart, totalSamples - length)) /
+                                   frameSamples * frameSamples;
+        placements.push_back({first, std::min(first + length, totalSamples), first + length >= totalSamples});
+    };
+    if (gap.endFrame - gap.startFrame > 17) {
+        add(start, windowSamples);
+        add((start + end) / 2 - windowSamples / 2, windowSamples);
+    }
+    add(start - margin, end - start + 2 * margin);
+    return placements;
+}
+
+const AppLogger& logger() {
+    static const AppLogger instance("ChunkProcessor");
+    return instance;
+}
+
+} // namespace
+
+HeardTokens ChunkProcessor::repairSeamGaps(HeardTokens tokens, const Job& job) const {
+    const WordRules rules{job.rules.spliceSafeTokenIds, *job.vocabulary};
+    const auto& ladder = job.recognizer.asrModels()->encoderLadder;
+    const int longest = ladder.empty() ? ASRConstants::maxModelSamples
+                                       : std::min(ASRConstants::maxModelSamples,
+                                                  int(ladder.front().seconds * ASRConstants::sampleRate));
+    const int windowSamples =
+        std::max((longest - ASRConstants::melHopSize) / frameSamples * frameSamples, frameSamples);
+    std::vector<float> energySums = frameEnergySums();
+    energySums.resize(std::size_t(totalSamples / frameSamples));
+    GapSearch search(std::move(energySums), job.recognizer, rules);
+
+    for (int pass = 0; pass < 3; ++pass) {
+        const std::vector<SeamGap> gaps = search.find(tokens);
+        std::vector<HeardTokens> recovered(gaps.size());
+        Workers<HeardTokens> workers(
+            job.recognizer.config().parallelChunkConcurrency,
+            [&](std::size_t index, HeardTokens found) { recovered[index] = std::move(found); });
+        for (std::size_t i = 0; i < gaps.size(); ++i)
+            workers.add(i, [&, &gap = gaps[i]] {
+                for (const Placement& placement : placementsAround(gap, windowSamples, totalSamples)) {
+                    const HeardTokens heard =
+                        decode(job, read(placement.start, placement.end),
+                               {.isLastChunk = placement.isLastChunk,
+                                .globalFrameOffset = int(placement.start / frameSamples)});
+                    HeardTokens candidate = spliceCandidate(heard, gap, rules);
+                    if (isConfidentSplice(candidate)) return candidate;
+                }
+                return HeardTokens();
+            });
+        workers.finish();
+
+        const std::size_t count = tokens.size();
+        for (std::size_t i = 0; i < gaps.size(); ++i) {
+            if (recovered[i].empty()) continue;
+            logger().info(fmt::format("Seam-gap repair: recovered {} tokens in {:.2f}s–{:.2f}s gap",
+                                      recovered[i].size(), gaps[i].startFrame * frameSeconds,
+                                      gaps[i].endFrame * frameSeconds));
+            tokens.insert(tokens.end(), recovered[i].begin(), recovered[i].end());
+        }
+        if (tokens.size() == count) break;
+        std::ranges::stable_sort(tokens, {}, &HeardToken::timestamp);
+    }
+    return tokens;
+}
+
+} // namespace vantor

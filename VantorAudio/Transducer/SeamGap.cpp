@@ -1,0 +1,132 @@
+#include "VantorAudio/Transducer/SeamGap.h"
+
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Utf8.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace vantor {
+
+namespace {
+
+/// Where the last word of a list begins.
+HeardTokens::iterator lastWord(HeardTokens& tokens, const WordRules& rules) {
+    auto word = tokens.end() - 1;
+    while (word != tokens.begin() && !rules.beginsWord(*word)) --word;
+    return word;
+}
+
+HeardTokens::iterator firstWordEnd(HeardTokens& tokens, const WordRules& rules) {
+    return std::find_if(tokens.begin() + 1, tokens.end(),
+                        [&](const HeardToken& token) { return rules.beginsWord(token); });
+}
+
+bool repeats(std::span<const HeardToken> word, const NeighborWord& neighbor, const WordRules& rules) {
+    const int distance = std::abs(word.front().timestamp - neighbor.timestamp);
+    return distance <= 2 || (distance <= 6 && !neighbor.text.empty() &&
+                             comparableWord(word, rules.vocabulary) == neighbor.text);
+}
+
+/// Drops the rest of a word whose start is missing.
+void trimHead(HeardTokens& tokens, const WordRules& rules) {
+    tokens.erase(tokens.begin(), std::ranges::find_if(tokens, [&](const HeardToken& token) {
+                     return rules.beginsWord(token);
+                 }));
+}
+
+} // namespace
+
+bool WordRules::isPunctuation(const HeardToken& token) const {
+    const auto piece = vocabulary.find(token.token);
+    return piece != vocabulary.end() && TokenMerge::isPunctuationPiece(piece->second);
+}
+
+bool WordRules::startsWord(const HeardToken& token) const {
+    return spliceSafeTokenIds && spliceSafeTokenIds->contains(token.token) && !isPunctuation(token);
+}
+
+std::string comparableWord(std::span<const HeardToken> word, const TokenPieces& vocabulary) {
+    std::string text;
+    for (const HeardToken& token : word) {
+        const auto piece = vocabulary.find(token.token);
+        if (piece == vocabulary.end()) {
+            text += fmt::format("#{}", token.token);
+            continue;
+        }
+        for (std::size_t position = 0; position < piece->second.size();) {
+            const char32_t c = platform::utf8::next(piece->second, position);
+            if (!platform::codepoints::isPunctuation(c) && !platform::codepoints::isSymbol(c))
+                platform::utf8::append(text, c);
+        }
+    }
+    return platform::text::foldedForSearch(text);
+}
+
+NeighborWord neighborWord(const HeardTokens& tokens, std::size_t from, int step, const WordRules& rules) {
+    const std::size_t last = step < 0 ? 0 : tokens.size() - 1;
+    while (from != last && rules.isPunctuation(tokens[from])) from += std::size_t(step);
+    std::size_t first = from, end = from + 1;
+    while (first > 0 && !rules.beginsWord(tokens[first])) --first;
+    while (end < tokens.size() && !rules.beginsWord(tokens[end])) ++end;
+    return {comparableWord(std::span(tokens).subspan(first, end - first), rules.vocabulary),
+            tokens[first].timestamp};
+}
+
+HeardTokens spliceCandidate(const HeardTokens& window, const SeamGap& gap, const WordRules& rules) {
+    const int firstFrame = gap.startFrame + (gap.leadWord ? 1 : 0), lastFrame = gap.endFrame - 1;
+    HeardTokens candidate;
+    std::size_t next = window.size();
+    for (std::size_t i = 0; i < window.size(); ++i) {
+        if (window[i].timestamp < firstFrame || window[i].timestamp >= lastFrame) continue;
+        candidate.push_back(window[i]);
+        next = i + 1;
+    }
+
+    // A word that begins in the gap is heard to its end, even if that lies behind it.
+    bool overran = false;
+    const auto isSafe = [&](const HeardToken& token) {
+        return rules.spliceSafeTokenIds->contains(token.token);
+    };
+    for (; rules.spliceSafeTokenIds && next < window.size() && !rules.startsWord(window[next]); ++next) {
+        HeardToken token = window[next];
+        if (rules.isPunctuation(token) && isSafe(token) &&
+            (next + 1 == window.size() || isSafe(window[next + 1])))
+            break;
+        overran = overran || token.timestamp >= gap.endFrame;
+        token.timestamp = std::min(token.timestamp, lastFrame);
+        candidate.push_back(token);
+    }
+    trimHead(candidate, rules);
+    if (overran && !candidate.empty()) candidate.erase(lastWord(candidate, rules), candidate.end());
+
+    while (gap.leadWord && !candidate.empty()) {
+        const auto end = firstWordEnd(candidate, rules);
+        if (!repeats({candidate.begin(), end}, *gap.leadWord, rules)) break;
+        candidate.erase(candidate.begin(), end);
+    }
+    while (!candidate.empty()) {
+        const auto word = lastWord(candidate, rules);
+        if (!repeats({word, candidate.end()}, gap.tailWord, rules)) break;
+        candidate.erase(word, candidate.end());
+    }
+    while (candidate.size() >= 2 && rules.isPunctuation(candidate.back()) &&
+           rules.isPunctuation(candidate[candidate.size() - 2]))
+        candidate.pop_back();
+    trimHead(candidate, rules);
+    return candidate;
+}
+
+bool isConfidentSplice(const HeardTokens& candidate) {
+    if (candidate.empty()) return false;
+    std::vector<float> confidences;
+    for (const HeardToken& token : candidate) confidences.push_back(token.confidence);
+    const auto median = confidences.begin() + std::ssize(confidences) / 2;
+    std::ranges::nth_element(confidences, median);
+    return *median >= 0.7f;
+}
+
+} // namespace vantor

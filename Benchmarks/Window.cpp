@@ -27,6 +27,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <functional>
 #include <memory>
 #include <stdexcept>
@@ -38,10 +39,16 @@ using namespace lavena;
 
 namespace {
 
+/// That the loop's thread is at work, whatever else the machine does.
 double seconds(const std::function<void()>& run) {
-    const auto start = std::chrono::steady_clock::now();
+    const auto now = [] {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
+    };
+    const double start = now();
     run();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return now() - start;
 }
 
 struct Speech : AudioSource {

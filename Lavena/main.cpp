@@ -66,7 +66,8 @@ std::unique_ptr<AppDelegate> start(const AppServices& services) {
     } catch (const platform::Error& failure) {
         QMessageBox alert(QMessageBox::Critical, "Lavena", plain(L::databaseFailedTitle()));
         alert.setInformativeText(
-            plainForToolTip(services.databasePath.string() + "\n\n" + L::describe(failure)));
+            plainForToolTip(services.databasePath.string() + "\n\n" + L::describe(failure))
+                .replace('\n', "<br>"));
         alert.exec();
         return nullptr;
     }

@@ -403,6 +403,7 @@ int Look::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* w
     switch (hint) {
     case SH_ComboBox_Popup: // a list that scrolls, for a hundred languages
     case SH_ScrollView_FrameOnlyAroundContents:
+    case SH_DialogButtonBox_ButtonsHaveIcons:
         return 0;
     case SH_EtchDisabledText:
         return 0;

@@ -71,8 +71,7 @@ struct AppServices {
     std::function<void(std::string proposedName, PathReceiver)> askForFile = [](auto&&...) {};
     std::function<void(platform::Path start, PathReceiver)> askForFolder = [](auto&&...) {};
     std::function<void(std::string)> copyText = [](auto&&) {};
-    std::function<void()> quit = [] {};     ///< as if the user had asked for it
-    std::function<void()> relaunch = [] {}; ///< the same, and the program starts again
+    std::function<void()> relaunch = [] {}; ///< ends the program as the user does, and starts it again
 };
 
 } // namespace lavena

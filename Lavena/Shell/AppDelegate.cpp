@@ -83,7 +83,7 @@ AppServices AppDelegate::withWindows(AppServices services) {
         ask(dialog, receive);
     };
     services.copyText = [](const std::string& text) { QApplication::clipboard()->setText(plain(text)); };
-    services.relaunch = [this] { isRelaunching_ = quitting_.request(Quitting::By::user); };
+    services.relaunch = [this] { isRelaunching_ |= quitting_.request(Quitting::By::user); };
     return services;
 }
 
@@ -133,9 +133,8 @@ void AppDelegate::endSession(QSessionManager& session) {
     const auto isRecording = [this] { return !model_.state().recording.isIdle(); };
     if (!isRecording()) return;
     if (session.allowsInteraction()) {
-        const bool isConfirmed = confirmQuitting();
+        if (!confirmQuitting()) return session.cancel();
         session.release();
-        if (!isConfirmed) return session.cancel();
     }
     quit(Quitting::By::system);
     while (isRecording()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);

@@ -32,7 +32,11 @@ public:
         });
         QDBusConnection::disconnectFromBus("session");
     }
-    ~ScreenReader() { QDBusConnection::disconnectFromBus("reader"); }
+    ~ScreenReader() {
+        QDBusConnection::disconnectFromBus("reader");
+        launcher_->terminate(); // killed, it would leave its bus behind
+        launcher_->wait();
+    }
 
     /// All names and texts, line by line.
     std::string text() const {

@@ -27,14 +27,19 @@ public:
 
     /// Whether a program has put its icon here. Asks it for the picture, as what is seen must be drawn.
     bool hasIcon() { return !item_.isEmpty() && property("IconPixmap").isValid(); }
+    /// Waits for the next icon.
     void clear() { item_.clear(); }
+
     std::string toolTip() {
-        const auto text = property("ToolTip").value<QDBusArgument>();
-        QString icon, title;
-        text.beginStructure();
-        text >> icon;
-        skip(text);
-        text >> title;
+        const auto toolTip = property("ToolTip").value<QDBusArgument>();
+        QString icon, title, text;
+        toolTip.beginStructure();
+        toolTip >> icon;
+        toolTip.beginArray(); // pictures
+        while (!toolTip.atEnd()) toolTip.asVariant();
+        toolTip.endArray();
+        toolTip >> title >> text;
+        toolTip.endStructure();
         return title.toStdString();
     }
 
@@ -79,11 +84,6 @@ private:
         const QDBusReply<QVariant> value = ask("/StatusNotifierItem", "org.freedesktop.DBus.Properties",
                                                "Get", {"org.kde.StatusNotifierItem", name});
         return value.value();
-    }
-    static void skip(const QDBusArgument& argument) {
-        argument.beginArray();
-        while (!argument.atEnd()) argument.asVariant();
-        argument.endArray();
     }
     static void read(const QDBusArgument& entry, std::map<std::string, int>& entries) {
         int id;

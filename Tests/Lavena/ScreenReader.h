@@ -1,8 +1,7 @@
 #pragma once
 
-#include "Tests/Support/Server.h"
-
 #include "Platform/System/Files.h"
+#include "Tests/Support/Server.h"
 
 #include <QDBusArgument>
 #include <QDBusConnection>
@@ -10,10 +9,11 @@
 #include <QDBusReply>
 #include <QDBusVariant>
 
+#include <algorithm>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
+#include <vector>
 
 namespace test {
 
@@ -74,20 +74,25 @@ private:
     bool visit(const Element& element, const std::function<bool(const Element&)>& see) const {
         if (isHidden(element)) return false;
         if (see(element)) return true;
+        return std::ranges::any_of(children(element),
+                                   [&](const Element& child) { return visit(child, see); });
+    }
+    std::vector<Element> children(const Element& element) const {
+        std::vector<Element> children;
         const auto reply = ask(element, "Accessible", "GetChildren");
-        if (reply.arguments().isEmpty()) return false;
-        const auto children = reply.arguments()[0].value<QDBusArgument>();
-        children.beginArray();
-        while (!children.atEnd()) {
-            Element child;
+        if (reply.arguments().isEmpty()) return children;
+        const auto list = reply.arguments()[0].value<QDBusArgument>();
+        list.beginArray();
+        while (!list.atEnd()) {
+            QString service;
             QDBusObjectPath path;
-            children.beginStructure();
-            children >> child.service >> path;
-            children.endStructure();
-            child.path = path.path();
-            if (visit(child, see)) return true;
+            list.beginStructure();
+            list >> service >> path;
+            list.endStructure();
+            children.push_back({service, path.path()});
         }
-        return false;
+        list.endArray();
+        return children;
     }
     bool isHidden(const Element& element) const {
         const QDBusReply<QList<uint>> states = ask(element, "Accessible", "GetState");

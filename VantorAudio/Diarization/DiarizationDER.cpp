@@ -1,0 +1,117 @@
+#include "VantorAudio/Diarization/DiarizationDER.h"
+
+#include "Platform/Compute/Matrix.h"
+#include "Platform/Text/Numbers.h"
+#include "VantorAudio/Diarization/HungarianAssignment.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+#include <vector>
+
+namespace vantor::DiarizationDER {
+namespace {
+
+/// Calls `mark` for each frame from `first` up to `end`, as far as there are any.
+template<class Mark>
+void forFrames(double first, double end, std::size_t frames, const Mark& mark) {
+    const auto limit = [&](double frame) { return std::size_t(std::clamp(frame, 0.0, double(frames))); };
+    for (std::size_t frame = limit(first); frame < limit(end); ++frame) mark(frame);
+}
+
+struct Activity {
+    std::vector<std::string> speakers;
+    platform::Matrix<char> frames; ///< one column a speaker
+
+    Activity(std::span<const DERSpeakerSegment> segments, std::size_t frameCount, double step) {
+        std::vector<std::size_t> columns;
+        std::map<std::string, std::size_t> known;
+        for (const DERSpeakerSegment& segment : segments) {
+            const auto [entry, isNew] = known.emplace(segment.speaker, speakers.size());
+            if (isNew) speakers.push_back(segment.speaker);
+            columns.push_back(entry->second);
+        }
+        frames = platform::Matrix<char>(frameCount, speakers.size());
+        for (std::size_t i = 0; i < segments.size(); ++i)
+            if (segments[i].start < segments[i].end)
+                forFrames(std::ceil(segments[i].start / step - 0.5), std::ceil(segments[i].end / step - 0.5),
+                          frameCount, [&](std::size_t frame) { frames(frame, columns[i]) = 1; });
+    }
+};
+
+std::vector<char> collarMask(std::span<const DERSpeakerSegment> ref, std::size_t frameCount, double step,
+                             double collar) {
+    std::vector<char> isScored(frameCount, 1);
+    if (collar > 0)
+        for (const DERSpeakerSegment& segment : ref)
+            if (segment.start < segment.end)
+                for (double time : {segment.start, segment.end})
+                    forFrames(std::floor((time - collar / 2) / step), std::ceil((time + collar / 2) / step),
+                              frameCount, [&](std::size_t frame) { isScored[frame] = 0; });
+    return isScored;
+}
+
+/// The reference's speaker for each one of the hypothesis, -1 for none, by the most time in common.
+std::vector<int> mapSpeakers(const Activity& ref, const Activity& hyp) {
+    const std::size_t n = std::max(ref.speakers.size(), hyp.speakers.size());
+    platform::Matrix<std::int64_t> overlap(n, n);
+    for (std::size_t frame = 0; frame < ref.frames.rows(); ++frame)
+        for (std::size_t h = 0; h < hyp.speakers.size(); ++h)
+            if (hyp.frames(frame, h))
+                for (std::size_t r = 0; r < ref.speakers.size(); ++r) overlap(h, r) += ref.frames(frame, r);
+
+    const std::int64_t most = *std::max_element(overlap.values().begin(), overlap.values().end());
+    std::vector<std::int64_t> costs;
+    for (std::int64_t frames : overlap.values()) costs.push_back(most - frames);
+    std::vector<int> columns = HungarianAssignment::solve(costs, int(n));
+    columns.resize(hyp.speakers.size());
+    for (std::size_t h = 0; h < columns.size(); ++h)
+        if (overlap(h, std::size_t(columns[h])) == 0) columns[h] = -1;
+    return columns;
+}
+
+} // namespace
+
+DERResult compute(std::span<const DERSpeakerSegment> ref, std::span<const DERSpeakerSegment> hyp,
+                  double frameStep, double collar) {
+    if (!(frameStep > 0)) throw std::invalid_argument("DiarizationDER: frame step");
+    if (!(collar >= 0)) throw std::invalid_argument("DiarizationDER: collar");
+    if (ref.empty() && hyp.empty()) return {};
+    double maxEnd = 0;
+    for (const auto& segments : {ref, hyp})
+        for (const DERSpeakerSegment& segment : segments) maxEnd = std::max(maxEnd, segment.end);
+    const auto lastFrame = platform::numbers::truncated(std::ceil(maxEnd / frameStep));
+    if (!lastFrame || *lastFrame >= INT32_MAX) throw std::invalid_argument("DiarizationDER: too many frames");
+    const auto frameCount = std::size_t(*lastFrame) + 1;
+
+    const Activity reference(ref, frameCount, frameStep), hypothesis(hyp, frameCount, frameStep);
+    const std::vector<int> mapped = mapSpeakers(reference, hypothesis);
+    const std::vector<char> isScored = collarMask(ref, frameCount, frameStep, collar);
+    std::int64_t miss = 0, falseAlarm = 0, confusion = 0, total = 0;
+    for (std::size_t frame = 0; frame < frameCount; ++frame) {
+        if (!isScored[frame]) continue;
+        const auto refRow = reference.frames.row(frame), hypRow = hypothesis.frames.row(frame);
+        const std::int64_t r = std::count(refRow.begin(), refRow.end(), 1),
+                           h = std::count(hypRow.begin(), hypRow.end(), 1);
+        std::int64_t correct = 0;
+        for (std::size_t i = 0; i < mapped.size(); ++i)
+            correct += hypRow[i] && mapped[i] >= 0 && refRow[std::size_t(mapped[i])];
+        miss += std::max<std::int64_t>(0, r - h);
+        falseAlarm += std::max<std::int64_t>(0, h - r);
+        confusion += std::min(r, h) - correct;
+        total += r;
+    }
+
+    DERResult result;
+    result.confusion = double(confusion) * frameStep;
+    result.falseAlarm = double(falseAlarm) * frameStep;
+    result.miss = double(miss) * frameStep;
+    result.totalRefSpeech = double(total) * frameStep;
+    if (total > 0) result.der = double(confusion + falseAlarm + miss) / double(total);
+    for (std::size_t h = 0; h < mapped.size(); ++h)
+        if (mapped[h] >= 0)
+            result.mapping.emplace(hypothesis.speakers[h], reference.speakers[std::size_t(mapped[h])]);
+    return result;
+}
+
+} // namespace vantor::DiarizationDER

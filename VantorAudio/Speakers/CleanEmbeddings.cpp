@@ -1,0 +1,191 @@
+#include "Platform/Compute/Matrix.h"
+#include "Platform/Compute/VectorMath.h"
+#include "VantorAudio/Diarization/DiarizationResult.h"
+#include "VantorAudio/Diarization/VDSPOperations.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Speakers/SpeakerUtilities.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <set>
+
+namespace vantor::SpeakerUtilities {
+namespace {
+
+/// What was heard of one speaker.
+struct Heard {
+    struct Entry {
+        std::vector<float> embedding;
+        std::size_t slot; ///< the chunk's place in `chunks`
+    };
+    Intervals clean;               ///< nobody else speaks
+    std::vector<Intervals> chunks; ///< the clean speech in each chunk
+    std::vector<Entry> entries;    ///< the chunks with enough of it
+};
+
+const AppLogger& logger() {
+    static const AppLogger instance("SpeakerUtilities");
+    return instance;
+}
+
+Intervals clipped(const Intervals& intervals, double start, double end) {
+    Intervals result;
+    for (const auto& [from, to] : intervals)
+        if (const Interval part{std::max(start, from), std::min(end, to)}; part.first < part.second)
+            result.push_back(part);
+    return result;
+}
+
+double durationOf(const Intervals& intervals) {
+    double seconds = 0;
+    for (const auto& [start, end] : intervals) seconds += end - start;
+    return seconds;
+}
+
+/// The entries that sound like the most typical one.
+std::vector<std::size_t> inliers(const std::vector<Heard::Entry>& entries, float maxDistance) {
+    const std::size_t count = entries.size();
+    platform::Matrix<float> distances(count, count);
+    for (std::size_t i = 0; i < count; ++i)
+        for (std::size_t j = i + 1; j < count; ++j)
+            distances(i, j) = distances(j, i) = cosineDistance(entries[i].embedding, entries[j].embedding);
+    if (count == 2 && !(distances(0, 1) <= maxDistance)) return {}; // nobody knows which one is right
+
+    std::size_t medoid = 0;
+    float least = INFINITY;
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto row = distances.row(i);
+        if (const float total = std::accumulate(row.begin(), row.end(), 0.0f); total < least) {
+            medoid = i;
+            least = total;
+        }
+    }
+    std::vector<std::size_t> result;
+    for (std::size_t i = 0; i < count; ++i)
+        if (i == medoid || distances(medoid, i) <= maxDistance) result.push_back(i);
+    return result;
+}
+
+std::optional<std::vector<float>> robustEmbedding(const std::string& id, const Heard& heard,
+                                                  const CleanSpeechLimits& limits) {
+    const std::size_t dimension = heard.entries[0].embedding.size();
+    if (std::any_of(heard.entries.begin(), heard.entries.end(),
+                    [&](const Heard::Entry& entry) { return entry.embedding.size() != dimension; })) {
+        logger().warning("Mixed embedding sizes for speaker " + id + "; skipping");
+        return std::nullopt;
+    }
+    const std::vector<std::size_t> kept = inliers(heard.entries, limits.maxDistanceToMedoid);
+    if (kept.empty() || std::ssize(kept) < limits.minChunks) return std::nullopt;
+
+    const std::vector<float> weights = sharedWeights(heard.chunks);
+    const float total = std::accumulate(weights.begin(), weights.end(), 0.0f);
+    float keptTotal = 0;
+    std::vector<float> sum(dimension);
+    for (std::size_t i : kept) {
+        const float weight = weights[heard.entries[i].slot];
+        keptTotal += weight;
+        platform::addScaled(sum, weight, heard.entries[i].embedding);
+    }
+    if (double(keptTotal) < limits.minTotalCleanSpeech ||
+        double(keptTotal) < limits.minConsensus * double(total))
+        return std::nullopt;
+    return VDSPOperations::l2Normalize(std::move(sum));
+}
+
+} // namespace
+
+Intervals merged(Intervals intervals) {
+    std::erase_if(intervals, [](const Interval& interval) { return !(interval.first < interval.second); });
+    std::sort(intervals.begin(), intervals.end());
+    Intervals result;
+    for (const Interval& interval : intervals)
+        if (!result.empty() && interval.first <= result.back().second)
+            result.back().second = std::max(result.back().second, interval.second);
+        else
+            result.push_back(interval);
+    return result;
+}
+
+Intervals subtract(const Intervals& from, const Intervals& taken) {
+    Intervals result;
+    for (auto [cursor, end] : from) {
+        for (const auto& [takenStart, takenEnd] : taken) {
+            if (cursor >= takenEnd || takenStart >= end) continue;
+            if (cursor < takenStart) result.emplace_back(cursor, takenStart);
+            cursor = takenEnd;
+        }
+        if (cursor < end) result.emplace_back(cursor, end);
+    }
+    return result;
+}
+
+std::vector<float> sharedWeights(std::span<const Intervals> lists) {
+    struct Event {
+        double time;
+        bool opens; ///< false comes first, so that a list stays open between two of its intervals that touch
+        std::size_t list;
+    };
+    std::vector<Event> events;
+    for (std::size_t i = 0; i < lists.size(); ++i)
+        for (const auto& [start, end] : lists[i])
+            if (start < end) {
+                events.push_back({start, true, i});
+                events.push_back({end, false, i});
+            }
+    std::stable_sort(events.begin(), events.end(), [](const Event& a, const Event& b) {
+        return std::pair(a.time, a.opens) < std::pair(b.time, b.opens);
+    });
+
+    std::vector<double> weights(lists.size());
+    std::set<std::size_t> open;
+    double previous = events.empty() ? 0 : events[0].time;
+    for (const Event& event : events) {
+        for (std::size_t list : open) weights[list] += (event.time - previous) / double(open.size());
+        previous = event.time;
+        event.opens ? void(open.insert(event.list)) : void(open.erase(event.list));
+    }
+    return {weights.begin(), weights.end()};
+}
+
+std::map<std::string, std::vector<float>> cleanEmbeddingsBySpeaker(const DiarizationResult& result,
+                                                                   const CleanSpeechLimits& limits) {
+    if (!result.chunkEmbeddings) {
+        logger().warning("cleanEmbeddingsBySpeaker needs chunk embeddings; set exposeChunkEmbeddings = true");
+        return {};
+    }
+    std::map<std::string, Intervals> speech;
+    for (const TimedSpeakerSegment& segment : result.segments)
+        if (segment.startTimeSeconds < segment.endTimeSeconds)
+            speech[segment.speakerId].emplace_back(segment.startTimeSeconds, segment.endTimeSeconds);
+    const auto cleanSpeech = [&](const std::string& id) {
+        Intervals others;
+        for (const auto& [other, intervals] : speech)
+            if (other != id) others.insert(others.end(), intervals.begin(), intervals.end());
+        return subtract(merged(speech[id]), merged(std::move(others)));
+    };
+
+    std::map<std::string, Heard> speakers;
+    for (const ChunkEmbedding& chunk : *result.chunkEmbeddings) {
+        const std::vector<float>& embedding = chunk.embedding256;
+        const auto isFinite = [](float x) { return std::isfinite(x); };
+        if (chunk.speakerId.empty() || !std::all_of(embedding.begin(), embedding.end(), isFinite) ||
+            !validateEmbedding(embedding))
+            continue;
+        const auto [entry, isNew] = speakers.try_emplace(chunk.speakerId);
+        Heard& heard = entry->second;
+        if (isNew) heard.clean = cleanSpeech(chunk.speakerId);
+        heard.chunks.push_back(clipped(heard.clean, chunk.startTimeSeconds, chunk.endTimeSeconds));
+        if (durationOf(heard.chunks.back()) >= limits.minChunkCleanSpeech)
+            heard.entries.push_back({VDSPOperations::l2Normalize(embedding), heard.chunks.size() - 1});
+    }
+
+    std::map<std::string, std::vector<float>> embeddings;
+    for (const auto& [id, heard] : speakers)
+        if (!heard.entries.empty())
+            if (auto embedding = robustEmbedding(id, heard, limits))
+                embeddings.emplace(id, *std::move(embedding));
+    return embeddings;
+}
+
+} // namespace vantor::SpeakerUtilities

@@ -1,0 +1,330 @@
+#include "VantorAudio/Speakers/SpeakerManager.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/System/Random.h"
+#include "Platform/Text/Numbers.h"
+#include "VantorAudio/Diarization/VDSPOperations.h"
+#include "VantorAudio/Speakers/SpeakerUtilities.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <limits>
+
+namespace vantor {
+
+using platform::Date;
+using SpeakerUtilities::cosineDistance;
+
+namespace {
+
+std::string text(float value) { return platform::numbers::shortest(value, true); }
+
+} // namespace
+
+SpeakerManager::SpeakerManager(float speaker, float embedding, float minSpeech, float minEmbeddingUpdate)
+    : speakerThreshold(speaker),
+      embeddingThreshold(embedding),
+      minSpeechDuration(minSpeech),
+      minEmbeddingUpdateDuration(minEmbeddingUpdate) {}
+
+std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& embedding,
+                                                     float speechDuration, std::optional<float> threshold) {
+    if (embedding.size() != embeddingSize) {
+        logger_.error(fmt::format("Invalid embedding size: {}", embedding.size()));
+        return std::nullopt;
+    }
+    const std::vector<float> heard = VDSPOperations::l2Normalize(embedding);
+    const auto match = closest(heard);
+    if (match && match->second < threshold.value_or(speakerThreshold)) {
+        Speaker& speaker = speakers_.at(match->first);
+        updateExistingSpeaker(speaker, heard, speechDuration, match->second);
+        return speaker;
+    }
+    if (speechDuration < minSpeechDuration) {
+        logger_.debug("Audio segment too short (" + text(speechDuration) + "s) to create new speaker");
+        return std::nullopt;
+    }
+
+    const std::string id = nextFreeId();
+    Speaker speaker(id, "Speaker " + id, heard, speechDuration);
+    speaker.addRawEmbedding({platform::uuid(), heard, Date::now()});
+    logger_.info("Created new speaker " + id + " (distance to closest: " +
+                 text(match ? match->second : std::numeric_limits<float>::infinity()) + ")");
+    return speakers_.insert_or_assign(id, std::move(speaker)).first->second;
+}
+
+std::optional<SpeakerManager::Match> SpeakerManager::closest(const std::vector<float>& embedding) const {
+    std::optional<Match> best;
+    float least = std::numeric_limits<float>::infinity();
+    for (const auto& [id, speaker] : speakers_)
+        if (const float distance = cosineDistance(embedding, speaker.currentEmbedding); distance < least) {
+            best = {id, distance};
+            least = distance;
+        }
+    return best;
+}
+
+void SpeakerManager::updateExistingSpeaker(Speaker& speaker, const std::vector<float>& embedding,
+                                           float duration, float distance) const {
+    constexpr float weightOfThePast = 0.9f;
+    if (distance < embeddingThreshold) {
+        speaker.updateMainEmbedding(duration, embedding, platform::uuid(), weightOfThePast);
+        return;
+    }
+    speaker.duration += duration;
+    speaker.updatedAt = Date::now();
+}
+
+/// Loaded speakers may have numbers that are still to come.
+std::string SpeakerManager::nextFreeId() {
+    for (;;) {
+        std::string id = std::to_string(nextSpeakerId_);
+        continueNumberingAfter(nextSpeakerId_);
+        if (!hasSpeaker(id)) return id;
+    }
+}
+
+void SpeakerManager::continueNumberingAfter(std::int64_t highest) {
+    nextSpeakerId_ = highest == INT64_MAX ? 1 : highest + 1;
+}
+
+void SpeakerManager::initializeKnownSpeakers(const std::vector<Speaker>& speakers,
+                                             SpeakerInitializationMode mode, bool preserveIfPermanent) {
+    using Mode = SpeakerInitializationMode;
+    if (mode == Mode::reset) reset(preserveIfPermanent);
+    std::int64_t highest = 0;
+    for (const Speaker& speaker : speakers) {
+        const std::string& id = speaker.id();
+        if (speaker.currentEmbedding.size() != embeddingSize) {
+            logger_.warning(fmt::format("Skipping speaker {} - invalid embedding size: {}", id,
+                                        speaker.currentEmbedding.size()));
+            continue;
+        }
+        if (const auto [stored, isNew] = speakers_.try_emplace(id, speaker); !isNew) {
+            Speaker& old = stored->second;
+            const bool isPreserved = preserveIfPermanent && old.isPermanent;
+            const std::string known = "Speaker " + id + " is already initialized. ";
+            if (mode == Mode::skip) {
+                logger_.warning(known + "Skipping new speaker.");
+                continue;
+            }
+            if (isPreserved) {
+                logger_.warning(mode == Mode::merge
+                                    ? "Failed to merge Speaker " + id + " into Speaker " + id +
+                                          " because the existing speaker is permanent. Skipping"
+                                    : "Failed to overwrite Speaker " + id +
+                                          " because it is permanent. Skipping");
+                continue;
+            }
+            if (mode == Mode::merge) {
+                logger_.warning(known + "Merging with old speaker.");
+                old.mergeWith(speaker, speaker.name);
+            } else {
+                logger_.warning(known + "Overwriting old speaker.");
+                old = speaker;
+            }
+        }
+        highest = std::max(highest, speakerNumber(id).value_or(0));
+        logger_.info(fmt::format("Initialized known speaker: {} with {} raw embeddings", id,
+                                 speaker.rawEmbeddings.size()));
+    }
+    continueNumberingAfter(highest);
+    logger_.info(fmt::format("Initialized with {} known speakers, next ID will be: {}", speakers_.size(),
+                             nextSpeakerId_));
+}
+
+void SpeakerManager::reset(bool keepIfPermanent) {
+    std::erase_if(speakers_,
+                  [&](const auto& entry) { return !(keepIfPermanent && entry.second.isPermanent); });
+    std::int64_t highest = 0;
+    for (const auto& [id, speaker] : speakers_) highest = std::max(highest, speakerNumber(id).value_or(0));
+    continueNumberingAfter(highest);
+    logger_.info("Speaker database reset");
+}
+
+std::optional<SpeakerManager::Match> SpeakerManager::findSpeaker(const std::vector<float>& embedding,
+                                                                 std::optional<float> threshold) const {
+    auto match = closest(embedding);
+    return match && match->second <= threshold.value_or(speakerThreshold) ? match : std::nullopt;
+}
+
+std::vector<SpeakerManager::Match>
+SpeakerManager::findMatchingSpeakers(const std::vector<float>& embedding,
+                                     std::optional<float> threshold) const {
+    std::vector<Match> matches;
+    for (const auto& [id, speaker] : speakers_)
+        if (const float distance = cosineDistance(embedding, speaker.currentEmbedding);
+            distance <= threshold.value_or(speakerThreshold))
+            matches.emplace_back(id, distance);
+    std::stable_sort(matches.begin(), matches.end(),
+                     [](const Match& a, const Match& b) { return a.second < b.second; });
+    return matches;
+}
+
+std::vector<std::string> SpeakerManager::findSpeakers(const Predicate& predicate) const {
+    std::vector<std::string> ids;
+    for (const auto& [id, speaker] : speakers_)
+        if (predicate(speaker)) ids.push_back(id);
+    return ids;
+}
+
+std::optional<Speaker> SpeakerManager::getSpeaker(const std::string& id) const {
+    const auto found = speakers_.find(id);
+    return found == speakers_.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::vector<std::string> SpeakerManager::speakerIds() const {
+    return findSpeakers([](const Speaker&) { return true; });
+}
+
+std::vector<std::string> SpeakerManager::permanentSpeakerIds() const {
+    return findSpeakers([](const Speaker& speaker) { return speaker.isPermanent; });
+}
+
+std::vector<Speaker> SpeakerManager::getSpeakerList() const {
+    std::vector<Speaker> list;
+    for (const auto& [id, speaker] : speakers_) list.push_back(speaker);
+    return list;
+}
+
+void SpeakerManager::setPermanent(const std::string& id, bool isPermanent) {
+    const auto found = speakers_.find(id);
+    if (found == speakers_.end()) {
+        logger_.warning((isPermanent ? "Failed to mark speaker " + id + " as permanent"
+                                     : "Failed to revoke permanence from speaker " + id) +
+                        " (speaker not found).");
+        return;
+    }
+    logger_.info(isPermanent ? "Marking speaker " + id + " as permanent."
+                             : "Revoking permanence from speaker " + id + ".");
+    found->second.isPermanent = isPermanent;
+}
+
+void SpeakerManager::resetPermanentFlags() {
+    for (auto& [id, speaker] : speakers_) speaker.isPermanent = false;
+}
+
+void SpeakerManager::mergeSpeaker(const std::string& source, const std::string& destination,
+                                  const std::optional<std::string>& mergedName, bool stopIfPermanent) {
+    const auto from = speakers_.find(source), to = speakers_.find(destination);
+    if (from == to || from == speakers_.end() || to == speakers_.end()) return;
+    if (stopIfPermanent && from->second.isPermanent) return;
+    to->second.mergeWith(from->second, mergedName);
+    speakers_.erase(from);
+}
+
+std::vector<SpeakerManager::MergeablePair>
+SpeakerManager::findMergeablePairs(std::optional<float> threshold, bool excludeIfBothPermanent) const {
+    std::vector<MergeablePair> pairs;
+    for (auto a = speakers_.begin(); a != speakers_.end(); ++a)
+        for (auto b = std::next(a); b != speakers_.end(); ++b) {
+            if (excludeIfBothPermanent && a->second.isPermanent && b->second.isPermanent) {
+                logger_.info("findMergeablePairs: Skipping " + a->first + " and " + b->first +
+                             " as both are permanent");
+                continue;
+            }
+            if (!(cosineDistance(a->second.currentEmbedding, b->second.currentEmbedding) <
+                  threshold.value_or(speakerThreshold)))
+                continue;
+            pairs.push_back(b->second.isPermanent ? MergeablePair{a->first, b->first}
+                                                  : MergeablePair{b->first, a->first});
+        }
+    return pairs;
+}
+
+void SpeakerManager::removeSpeaker(const std::string& id, bool keepIfPermanent) {
+    const auto found = speakers_.find(id);
+    if (found == speakers_.end())
+        logger_.warning("Failed to remove speaker: " + id + " (Speaker not found)");
+    else if (keepIfPermanent && found->second.isPermanent)
+        logger_.warning("Failed to remove speaker: " + id + " (Speaker is permanent)");
+    else {
+        logger_.info("Removing speaker: " + id);
+        speakers_.erase(found);
+    }
+}
+
+void SpeakerManager::removeSpeakersInactiveSince(Date date, bool keepIfPermanent) {
+    remove([&](const Speaker& speaker) { return speaker.updatedAt < date; }, keepIfPermanent,
+           "due to inactivity");
+}
+
+void SpeakerManager::removeSpeakers(const Predicate& predicate, bool keepIfPermanent) {
+    remove(predicate, keepIfPermanent, "based on predicate");
+}
+
+void SpeakerManager::remove(const Predicate& predicate, bool keepIfPermanent, const char* reason) {
+    for (const std::string& id : findSpeakers(predicate)) {
+        if (keepIfPermanent && speakers_.at(id).isPermanent) continue;
+        logger_.info("Removing speaker " + id + " " + reason);
+        speakers_.erase(id);
+    }
+}
+
+void SpeakerManager::upsertSpeaker(const Speaker& speaker) {
+    upsertSpeaker(Profile{speaker.id(), speaker.name, speaker.currentEmbedding, speaker.duration,
+                          speaker.rawEmbeddings, speaker.updateCount, speaker.createdAt, speaker.updatedAt,
+                          speaker.isPermanent});
+}
+
+void SpeakerManager::upsertSpeaker(const Profile& profile) {
+    const std::string& id = profile.id;
+    const auto [entry, isNew] =
+        speakers_.try_emplace(id, id, profile.name, profile.currentEmbedding, profile.duration,
+                              profile.createdAt, profile.updatedAt, profile.isPermanent);
+    Speaker& speaker = entry->second;
+    speaker.rawEmbeddings = profile.rawEmbeddings;
+    speaker.updateCount = profile.updateCount;
+    if (isNew) {
+        if (const auto number = speakerNumber(id); number && *number >= nextSpeakerId_)
+            continueNumberingAfter(*number);
+        logger_.info("Inserted new speaker: " + id);
+        return;
+    }
+    speaker.currentEmbedding = profile.currentEmbedding;
+    speaker.duration = profile.duration;
+    speaker.updatedAt = profile.updatedAt ? *profile.updatedAt : Date::now();
+    if (profile.name) speaker.name = *profile.name;
+    speaker.isPermanent |= profile.isPermanent;
+    logger_.info("Updated existing speaker: " + id);
+}
+
+bool SpeakerManager::reassignSegment(const std::string& segmentId, const std::string& from,
+                                     const std::string& to) {
+    const auto source = speakers_.find(from), destination = speakers_.find(to);
+    if (source == speakers_.end() || destination == speakers_.end()) {
+        logger_.warning("One or both speakers not found: from=" + from + ", to=" + to);
+        return false;
+    }
+    auto [rest, moved, _] =
+        SpeakerUtilities::removeRawEmbedding(std::move(source->second.rawEmbeddings), segmentId);
+    source->second.rawEmbeddings = std::move(rest);
+    if (!moved) {
+        logger_.warning("Segment " + segmentId + " not found in speaker " + from);
+        return false;
+    }
+    destination->second.rawEmbeddings.push_back(*std::move(moved));
+    logger_.info("Reassigned segment " + segmentId + " from " + from + " to " + to);
+    return true;
+}
+
+SpeakerManager::Stats SpeakerManager::getGlobalSpeakerStats() const {
+    if (speakers_.empty()) return {};
+    Stats stats{.totalSpeakers = std::ssize(speakers_)};
+    std::int64_t updates = 0;
+    for (const auto& [id, speaker] : speakers_) {
+        stats.totalDuration += speaker.duration;
+        updates += speaker.updateCount;
+        stats.speakersWithHistory += !speaker.rawEmbeddings.empty();
+    }
+    const float confidence = float(updates) / float(stats.totalSpeakers) / 10;
+    stats.averageConfidence = std::min(confidence, 1.0f);
+    logger_.info(fmt::format("Global stats - Speakers: {}, Duration: {:.1f}s, Avg confidence: {:.2f}, "
+                             "With history: {}",
+                             stats.totalSpeakers, stats.totalDuration, confidence,
+                             stats.speakersWithHistory));
+    return stats;
+}
+
+} // namespace vantor

@@ -7,7 +7,6 @@
 #include "Platform/Audio/SampleConverter.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
 #include <optional>
 #include <string_view>

@@ -167,6 +167,7 @@ struct MicrophoneObserver::State {
     };
     Seen look() {
         auto server = connection.get();
+        isConnected = server != nullptr;
         auto microphone = server ? server->defaultMicrophone() : std::nullopt;
         if (!microphone) return {};
         return {std::move(server), std::move(microphone)};
@@ -181,7 +182,7 @@ struct MicrophoneObserver::State {
                 onChange();
             }
             std::unique_lock lock(mutex);
-            const int seconds = current.microphone && !mayComeBack ? 3600 : 1;
+            const int seconds = isConnected && !mayComeBack ? 3600 : 1;
             wake.wait_for(lock, stop, std::chrono::seconds(seconds), [&] { return changed; });
             changed = false;
         }
@@ -192,6 +193,7 @@ struct MicrophoneObserver::State {
     std::condition_variable_any wake;
     bool changed = false;
     LastingSoundServer connection;
+    bool isConnected = false;
     Seen current;
     std::jthread thread;
 };

@@ -105,6 +105,19 @@ TEST_F(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
         EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.03) << "at " << beginnings[i];
 }
 
+TEST_F(OtherProgramsAudioTest, aHangingServerDoesntHoldUpItsEnd) {
+    const auto program = server_.play(tone(300, 16000, 60));
+    start();
+    std::atomic<bool> isHanging = true;
+    const std::jthread hanging([&] {
+        server_.hang(3);
+        isHanging = false;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    audio_.stop();
+    EXPECT_TRUE(isHanging);
+}
+
 TEST_F(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     const auto low = server_.play(tone(300, 16000, 60, 0.2), 16000, "low");
     start();

@@ -65,6 +65,9 @@ TEST(AsrManager, HearsLongRecordingsAcrossTheirSeams) {
         EXPECT_EQ(oneByOne.transcribeDiskBacked(folder / "speech" / name).tokenTimings, result.tokenTimings);
         EXPECT_EQ(state.lastToken, std::nullopt);
     }
+    // A file may also be shorter than a window.
+    EXPECT_EQ(recognizer().transcribeDiskBacked(folder / "speech/pl-four.wav").text,
+              *expected.find("pl-four.wav")->find("spoken")->string());
 }
 
 TEST(AsrManager, ServesSeveralAtOnce) {

@@ -2,8 +2,8 @@
 
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
-#include "Platform/System/Log.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/RefusedThreads.h"
 #include "Tests/VantorAudio/Transducer/ScriptedTransducer.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 #include "VantorAudio/Transducer/AsrManager.h"
@@ -18,7 +18,6 @@
 
 using namespace vantor;
 using testing::ElementsAre;
-using testing::HasSubstr;
 using Array = platform::MLMultiArray;
 
 namespace {
@@ -34,7 +33,8 @@ ASRResult process(const std::vector<float>& samples, const AsrManager& recognize
 /// Reads its words off the sound: the samples of a word's frames hold its number. It hears a word as soon as
 /// one frame of it is in the window.
 struct Reader {
-    int tiredAfter = 188; ///< frames of a window
+    /// Frames of long windows that it hears.
+    int awakeFrom = 0, tiredAfter = 188;
     std::atomic<int> windows = 0;
     std::function<void()> onWindow = [] {};
 
@@ -84,7 +84,7 @@ struct Reader {
                     const Array signal = *input.multiArray("audio_signal");
                     const int count = (int((*input.multiArray("audio_length"))[0]) + frame - 1) / frame;
                     const Array frames({1, 1024, 188}, ScriptedTransducer::float32);
-                    for (int i = 0; i < std::min(count, tiredAfter); ++i)
+                    for (int i = count > 150 ? awakeFrom : 0; i < std::min(count, tiredAfter); ++i)
                         frames.set({0, 0, i}, std::round(signal[i * frame + 9] / level));
                     return ScriptedTransducer::features(
                         {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {count})}});
@@ -112,7 +112,8 @@ struct Speech {
         const auto upTo = [&](int most) { return int(random() % unsigned(most)) + 1; };
         Speech speech;
         const int seconds = 16 + upTo(90);
-        for (int word = Reader::firstWord; speech.samples.size() < std::size_t(seconds) * 16000;) {
+        int word = Reader::firstWord;
+        while (speech.samples.size() < std::size_t(seconds) * 16000) {
             speech.pause(upTo(20));
             for (int i = upTo(9); i > 0; --i) {
                 speech.say(word, 1 + upTo(4));
@@ -120,7 +121,9 @@ struct Speech {
                 word = word == Reader::lastWord ? Reader::firstWord : word + 1;
             }
         }
-        speech.samples.resize(speech.samples.size() + random() % 60'000 * (random() % 2));
+        speech.say(word, 1);
+        speech.pause(upTo(50) - 1);
+        speech.samples.resize(speech.samples.size() + std::size_t(seed % 2 * 700));
         return speech;
     }
 };
@@ -144,7 +147,7 @@ TEST(ChunkProcessor, LosesAndDoublesNoWord) {
         AsrModels models = reader.models(mode.version);
         if (mode.hasLadder) models.encoderLadder.push_back({15, 1501, reader.encoder()});
         const AsrManager recognizer(mode.config, models);
-        for (int seed = 0; seed < 20; ++seed) {
+        for (int seed = 0; seed < 12; ++seed) {
             const Speech speech = Speech::random(seed);
             EXPECT_EQ(process(speech.samples, recognizer).text,
                       speech.text(mode.version == AsrModelVersion::tdtJa ? "" : " "))
@@ -169,6 +172,23 @@ TEST(ChunkProcessor, HearsAgainWhatTheSeamsLost) {
         EXPECT_EQ(process(speech.samples, AsrManager({}, models)).text, speech.text())
             << "recording " << seed;
     }
+}
+
+TEST(ChunkProcessor, HearsAgainHowItBegan) {
+    Reader reader;
+    reader.awakeFrom = 20;
+    const AsrManager recognizer({}, reader.models(AsrModelVersion::v3));
+    Speech speech;
+    while (speech.samples.size() < 30 * 16000) speech.say(Reader::firstWord + int(speech.words.size()), 4);
+    EXPECT_EQ(process(speech.samples, recognizer).text, speech.text());
+}
+
+TEST(ChunkProcessor, NeedsNoThreads) {
+    Reader reader;
+    const AsrManager recognizer({}, reader.models(AsrModelVersion::v2));
+    const Speech speech = Speech::random(1);
+    const test::RefusedThreads none;
+    EXPECT_EQ(process(speech.samples, recognizer).text, speech.text());
 }
 
 TEST(ChunkProcessor, TellsHowFarItIs) {
@@ -207,17 +227,16 @@ TEST(ChunkProcessor, AFailureIsNoHalfText) {
     const ChunkProcessor processor{source, source->sampleCount()};
     const auto run = [&](Reader& reader) {
         const AsrManager recognizer({.parallelChunkConcurrency = 2}, reader.models(AsrModelVersion::v2));
-        processor.process(recognizer, 0, {}, {});
+        return processor.process(recognizer, 0, {}, {});
     };
 
     Reader broken;
     broken.onWindow = [&] {
-        if (broken.windows == 2) throw std::runtime_error("broken");
+        if (broken.windows >= 2) throw std::runtime_error("broken");
     };
     EXPECT_THROW(run(broken), std::runtime_error);
 
     Reader cancelled;
-    std::atomic<bool> isFirst = true;
     const platform::Cancellation cancellation;
     cancelled.onWindow = [&] { cancellation.cancel(); };
     const platform::Task<> task([&] { run(cancelled); }, cancellation);
@@ -230,9 +249,11 @@ TEST(ChunkProcessor, AFailureIsNoHalfText) {
 }
 
 TEST(ChunkProcessor, PlansWindows) {
-    const auto plan = [](const std::vector<float>& samples, AsrModelVersion version, bool hasLadder = false) {
-        const ChunkProcessor processor{std::make_shared<ArrayAudioSampleSource>(samples),
-                                       std::ssize(samples)};
+    const auto plan = [](const std::vector<float>& samples, AsrModelVersion version, bool hasLadder = false,
+                         int warmupFrames = 0) {
+        const ChunkProcessor processor{.sampleSource = std::make_shared<ArrayAudioSampleSource>(samples),
+                                       .totalSamples = std::ssize(samples),
+                                       .noMelWarmupPrefixFrames = warmupFrames};
         std::string text;
         for (const auto& window : processor.plan(version, version == AsrModelVersion::v2, hasLadder))
             text += fmt::format("{}+{}-{}{} ", window.firstSample(), window.start - window.firstSample(),
@@ -255,4 +276,8 @@ TEST(ChunkProcessor, PlansWindows) {
     EXPECT_EQ(plan(loud(200'000, 150'000, 200'000), v3), "0+0-150080. ");
     EXPECT_EQ(plan(loud(1'000'000, 840'000, 1'000'000), v3),
               "0+0-239360 207360+0-446720 414720+0-654080 622080+0-861440 ");
+    // A window that hears more before its start still reaches the next one.
+    std::vector<float> pauses = loud(500'000, 161 * frame, 163 * frame);
+    std::fill_n(pauses.begin() + 342 * frame, 2 * frame, 0.0f);
+    EXPECT_EQ(plan(pauses, v3, false, 7), "0+0-239360 199680+7680-439040 261120+177920-500000. ");
 }

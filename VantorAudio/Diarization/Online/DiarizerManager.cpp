@@ -1,0 +1,215 @@
+#include "VantorAudio/Diarization/Online/DiarizerManager.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/System/Date.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Diarization/Online/SegmentationProcessor.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Foundation/AudioValidation.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+namespace vantor {
+
+using platform::Matrix;
+using platform::clocks::steadySeconds;
+using Case = DiarizerError::Case;
+
+namespace {
+
+constexpr int modelSampleRate = 16000;
+constexpr double frameStep = 0.016875; ///< seconds
+
+/// One speaker of one chunk.
+struct LocalSpeaker {
+    std::int64_t slot;
+    std::string id; ///< among all speakers
+    const std::vector<float>& embedding;
+    float activity; ///< frames
+};
+
+void addTurns(const LocalSpeaker& speaker, const Matrix<float>& segments, double start, float minDuration,
+              std::vector<TimedSpeakerSegment>& turns) {
+    const float loudness =
+        std::min(std::sqrt(platform::dotProduct(speaker.embedding, speaker.embedding)) / 10, 1.0f);
+    const auto speaks = [&](std::size_t frame) { return segments(frame, std::size_t(speaker.slot)) > 0; };
+    for (std::size_t frame = 0; frame < segments.rows(); ++frame) {
+        if (!speaks(frame)) continue;
+        const std::size_t first = frame;
+        while (frame < segments.rows() && speaks(frame)) ++frame;
+        const double begin = start + double(first) * frameStep, end = start + double(frame) * frameStep;
+        if (float(end - begin) >= minDuration)
+            turns.emplace_back(speaker.id, speaker.embedding, float(begin), float(end),
+                               speaker.activity / float(frame - first) * loudness);
+    }
+}
+
+ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& segments, double start,
+                              std::int64_t chunk) {
+    std::size_t first = segments.rows(), end = 0;
+    for (std::size_t frame = 0; frame < segments.rows(); ++frame)
+        if (segments(frame, std::size_t(speaker.slot)) > 0) {
+            first = std::min(first, frame);
+            end = frame + 1;
+        }
+    return {speaker.id,
+            chunk,
+            speaker.slot,
+            start + double(first) * frameStep,
+            start + double(end) * frameStep,
+            speaker.embedding,
+            {}};
+}
+
+/// One row a speaker: the frames in which nobody else speaks.
+Matrix<float> cleanMasks(const Matrix<float>& segments) {
+    Matrix<float> masks(segments.columns(), segments.rows());
+    for (std::size_t frame = 0; frame < segments.rows(); ++frame)
+        if (platform::sum(segments.row(frame)) < 2)
+            for (std::size_t slot = 0; slot < masks.rows(); ++slot)
+                masks(slot, frame) = segments(frame, slot);
+    return masks;
+}
+
+} // namespace
+
+struct DiarizerManager::Chunk {
+    std::vector<TimedSpeakerSegment> turns;
+    std::vector<ChunkEmbedding> embeddings;
+    double segmentationSeconds = 0, embeddingSeconds = 0, assignmentSeconds = 0;
+};
+
+DiarizerManager::DiarizerManager(const DiarizerConfig& config)
+    : config_(config),
+      speakerManager_(config.clusteringThreshold * 1.2f, config.clusteringThreshold * 0.8f,
+                      config.minSpeechDuration, config.minEmbeddingUpdateDuration) {
+    const float duration = std::round(config.chunkDuration), overlap = std::round(config.chunkOverlap);
+    constexpr float longest = float(EmbeddingExtractor::windowLength) / modelSampleRate;
+    if (!(duration >= 1 && duration <= longest))
+        throw DiarizerError(Case::processingFailed, "chunkDuration must be between 1 and 10 seconds");
+    if (!(overlap >= 0 && overlap < duration))
+        throw DiarizerError(Case::processingFailed, "chunkOverlap must be shorter than chunkDuration");
+}
+
+void DiarizerManager::initialize(DiarizerModels models) {
+    logger_.info("Initializing diarization system");
+    embeddingExtractor_.emplace(models.embeddingModel);
+    logger_.info("EmbeddingExtractor initialized with embedding model");
+    models_.emplace(std::move(models));
+}
+
+void DiarizerManager::cleanup() {
+    models_.reset();
+    embeddingExtractor_.reset();
+    logger_.info("Diarization resources cleaned up");
+}
+
+void DiarizerManager::initializeKnownSpeakers(const std::vector<Speaker>& speakers) {
+    speakerManager_.initializeKnownSpeakers(speakers, SpeakerInitializationMode::skip, true);
+}
+
+DiarizationResult
+DiarizerManager::performCompleteDiarization(std::span<const float> samples, int sampleRate, double atTime,
+                                            const std::function<void(double)>& progressHandler) {
+    if (!models_) throw DiarizerError(Case::notInitialized);
+    if (sampleRate < 1) throw DiarizerError(Case::invalidAudioData);
+    std::vector<float> resampled;
+    if (sampleRate != modelSampleRate) {
+        resampled = AudioConverter().resample({samples.begin(), samples.end()}, sampleRate);
+        samples = resampled;
+    }
+    const auto report = [&](double fraction) {
+        if (progressHandler) progressHandler(fraction);
+    };
+
+    const auto length = std::size_t(std::round(config_.chunkDuration)) * modelSampleRate,
+               step = length - std::size_t(std::round(config_.chunkOverlap)) * modelSampleRate;
+    DiarizationResult result;
+    std::vector<ChunkEmbedding> embeddings;
+    double segmentation = 0, embedding = 0, assignment = 0;
+    for (std::size_t start = 0, index = 0; start < samples.size(); start += step, ++index) {
+        platform::checkCancellation();
+        Chunk chunk = process(samples.subspan(start, std::min(length, samples.size() - start)),
+                              std::int64_t(index), atTime + double(start) / modelSampleRate);
+        std::move(chunk.turns.begin(), chunk.turns.end(), std::back_inserter(result.segments));
+        std::move(chunk.embeddings.begin(), chunk.embeddings.end(), std::back_inserter(embeddings));
+        segmentation += chunk.segmentationSeconds;
+        embedding += chunk.embeddingSeconds;
+        assignment += chunk.assignmentSeconds;
+        report(double(std::min(start + step, samples.size())) / double(samples.size()));
+    }
+    report(1);
+
+    if (config_.exposeChunkEmbeddings) result.chunkEmbeddings = std::move(embeddings);
+    if (config_.debugMode) {
+        result.speakerDatabase.emplace();
+        for (const auto& [id, speaker] : speakerManager_.getAllSpeakers())
+            result.speakerDatabase->emplace(id, speaker.currentEmbedding);
+        result.timings =
+            PipelineTimings(models_->compilationDuration, 0, segmentation, embedding, assignment, 0);
+    }
+    return result;
+}
+
+DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, std::int64_t index,
+                                                double startSeconds) {
+    Chunk chunk;
+    const double begin = steadySeconds();
+    const Matrix<float> segments = SegmentationProcessor::getSegments(samples, models_->segmentationModel,
+                                                                      EmbeddingExtractor::windowLength)
+                                       .segments;
+    const double segmented = steadySeconds();
+    // The last chunk ends with silence: repeated, its sound wouldn't fit the frames.
+    std::vector<float> whole(samples.begin(), samples.end());
+    whole.resize(std::size_t(std::round(config_.chunkDuration)) * modelSampleRate);
+    const auto embeddings =
+        embeddingExtractor_->getEmbeddings(whole, cleanMasks(segments), config_.minActiveFramesCount);
+    const double embedded = steadySeconds();
+
+    std::vector<LocalSpeaker> speakers;
+    for (std::size_t slot = 0; slot < embeddings.size(); ++slot) {
+        float activity = 0;
+        for (std::size_t frame = 0; frame < segments.rows(); ++frame) activity += segments(frame, slot);
+        if (std::string id = assignSpeaker(embeddings[slot], activity); !id.empty())
+            speakers.push_back({std::int64_t(slot), std::move(id), embeddings[slot], activity});
+    }
+    chunk.segmentationSeconds = segmented - begin;
+    chunk.embeddingSeconds = embedded - segmented;
+    chunk.assignmentSeconds = steadySeconds() - embedded;
+
+    for (const LocalSpeaker& speaker : speakers) {
+        addTurns(speaker, segments, startSeconds, config_.minSpeechDuration, chunk.turns);
+        if (config_.exposeChunkEmbeddings)
+            chunk.embeddings.push_back(chunkEmbedding(speaker, segments, startSeconds, index));
+    }
+    std::stable_sort(chunk.turns.begin(), chunk.turns.end(),
+                     [](const auto& a, const auto& b) { return a.startTimeSeconds < b.startTimeSeconds; });
+    return chunk;
+}
+
+/// The id among all speakers; empty when it can't be told.
+std::string DiarizerManager::assignSpeaker(const std::vector<float>& embedding, float activity) {
+    if (!(activity > config_.minActiveFramesCount) || !AudioValidation::validateEmbedding(embedding))
+        return "";
+    const auto speaker = speakerManager_.assignSpeaker(embedding, activity * float(frameStep));
+    return speaker ? speaker->id() : "";
+}
+
+std::vector<float> DiarizerManager::extractSpeakerEmbedding(std::span<const float> samples) const {
+    if (!models_) throw DiarizerError(Case::notInitialized);
+    if (samples.empty()) throw DiarizerError(Case::invalidAudioData);
+    const auto& outputs = models_->segmentationModel.modelDescription().outputDescriptionsByName;
+    const auto segments = outputs.find("segments");
+    if (segments == outputs.end() || !segments->second.multiArrayConstraint ||
+        segments->second.multiArrayConstraint->shape.size() < 2 ||
+        segments->second.multiArrayConstraint->shape[1] < 1)
+        throw DiarizerError(Case::processingFailed,
+                            "Cannot determine segmentation frame count from model output shape");
+    const Matrix<float> everything(1, std::size_t(segments->second.multiArrayConstraint->shape[1]), 1);
+    constexpr float minActivity = 10;
+    return embeddingExtractor_->getEmbeddings(samples, everything, minActivity).at(0);
+}
+
+} // namespace vantor

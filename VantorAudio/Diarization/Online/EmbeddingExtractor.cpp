@@ -1,0 +1,72 @@
+#include "VantorAudio/Diarization/Online/EmbeddingExtractor.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "VantorAudio/Diarization/DiarizerConfig.h"
+#include "VantorAudio/Foundation/ANEMemory.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include <algorithm>
+
+namespace vantor {
+
+using platform::MLMultiArray;
+
+namespace {
+
+/// The first of the model's three rows; only that one is used.
+MLMultiArray firstRow(std::span<const float> values, std::int64_t length) {
+    const MLMultiArray array =
+        ANEMemoryUtils::createAlignedArray({3, length}, platform::MLMultiArrayDataType::float32);
+    ANEMemoryUtils::optimizedCopy(values, array);
+    return array;
+}
+
+/// The beginning, again and again.
+std::vector<float> repeated(std::span<const float> values, std::size_t count, std::size_t length) {
+    std::vector<float> result(values.begin(), values.begin() + std::ptrdiff_t(std::min(count, length)));
+    if (result.empty()) return result;
+    result.reserve(length);
+    for (std::size_t i = 0; result.size() < length; ++i) result.push_back(result[i]);
+    return result;
+}
+
+} // namespace
+
+EmbeddingExtractor::EmbeddingExtractor(platform::MLModel embeddingModel) : model_(std::move(embeddingModel)) {
+    AppLogger("EmbeddingExtractor").info("EmbeddingExtractor ready with ANE memory optimizer");
+}
+
+std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<const float> audio,
+                                                                  const platform::Matrix<float>& masks,
+                                                                  float minActivityThreshold) const {
+    std::vector<std::vector<float>> embeddings(masks.rows(), std::vector<float>(embeddingSize));
+    const std::size_t frames = masks.columns();
+    const MLMultiArray waveform =
+        firstRow(repeated(audio, audio.size(), std::size_t(windowLength)), windowLength);
+    // The frames that the sound itself covers: their mask is repeated with it.
+    const std::size_t heardFrames =
+        std::min(frames, (frames * std::min(audio.size(), std::size_t(windowLength)) + windowLength / 2) /
+                             std::size_t(windowLength));
+
+    std::vector<std::size_t> speakers;
+    std::vector<platform::MLModel::Features> inputs;
+    for (std::size_t i = 0; i < masks.rows(); ++i) {
+        if (frames == 0 || platform::sum(masks.row(i)) < minActivityThreshold) continue;
+        const MLMultiArray mask = firstRow(repeated(masks.row(i), heardFrames, frames), std::int64_t(frames));
+        speakers.push_back(i);
+        inputs.push_back(std::make_shared<ZeroCopyFeatureProvider>(
+            ZeroCopyFeatureProvider::Features{{"waveform", waveform}, {"mask", mask}}));
+    }
+    const auto outputs = model_.predictions(inputs);
+    for (std::size_t i = 0; i < speakers.size(); ++i) {
+        const auto output = outputs[i]->multiArray("embedding");
+        if (!output || output->count() < std::int64_t(embeddingSize))
+            throw DiarizerError(DiarizerError::Case::embeddingExtractionFailed);
+        std::vector<float>& embedding = embeddings[speakers[i]];
+        embedding = output->toFloats();
+        embedding.resize(embeddingSize);
+    }
+    return embeddings;
+}
+
+} // namespace vantor

@@ -1,0 +1,88 @@
+#include "VantorAudio/Speakers/CampPlusEmbedder.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/ModelFamily.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace vantor {
+
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+namespace {
+
+const ModelFamily family{"CAM++", Repo::campPlus, ModelNames::CampPlus::requiredModels()};
+
+MLMultiArray output(const platform::MLModel& model, const char* input, const MLMultiArray& array,
+                    const char* name, const char* complaint) {
+    auto result = model.prediction(platform::MLDictionaryFeatureProvider({{input, array}}))->multiArray(name);
+    if (!result) throw ASRError::processingFailed(complaint);
+    return *std::move(result);
+}
+
+/// Takes from each value the mean of its kind over the utterance.
+void removeMean(const MLMultiArray& features) {
+    const auto& shape = features.shape();
+    if (features.dataType() != MLMultiArrayDataType::float32 || shape.size() != 3)
+        throw ASRError::processingFailed(
+            fmt::format("CAM++ preprocessor features: expected float32 [1, T, 80], got {} {}",
+                        int(features.dataType()), shape));
+    const std::int64_t frames = shape[1], frameStep = features.strides()[1], step = features.strides()[2];
+    float* const values = features.data<float>();
+    for (std::int64_t bin = 0; bin < shape[2]; ++bin) {
+        double sum = 0;
+        for (std::int64_t t = 0; t < frames; ++t) sum += double(values[t * frameStep + bin * step]);
+        const auto mean = float(sum / double(frames));
+        for (std::int64_t t = 0; t < frames; ++t) values[t * frameStep + bin * step] -= mean;
+    }
+}
+
+} // namespace
+
+platform::Path CampPlusModels::download(bool force, const ProgressHandler& progressHandler) {
+    return family.download(force, progressHandler);
+}
+
+bool CampPlusModels::modelsExist(const platform::Path& folder) { return family.modelsExist(folder); }
+
+CampPlusModels CampPlusModels::load(const platform::Path& folder) {
+    CampPlusModels models{
+        family.loadModel(folder, "CamPlusPreprocessor_v2", platform::MLComputeUnits::cpuOnly),
+        family.loadModel(folder, "CamPlusPlus_v2", platform::MLComputeUnits::cpuAndGPU)};
+    AppLogger("CampPlusModels").info("Loaded CAM++ speaker-embedding models");
+    return models;
+}
+
+std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
+    constexpr float sampleScale = 32768;
+    const MLMultiArray waveform({1, std::ssize(audio)}, MLMultiArrayDataType::float32);
+    std::transform(audio.begin(), audio.end(), waveform.data<float>(),
+                   [](float sample) { return sample * sampleScale; });
+    const MLMultiArray features = output(models_.preprocessor, "waveform", waveform, "features",
+                                         "CAM++ preprocessor produced no `features`");
+    removeMean(features);
+    std::vector<float> embedding =
+        output(models_.model, "feats", features, "embedding", "CAM++ produced no `embedding`").toFloats();
+    platform::scale(embedding, 1 / std::max(std::sqrt(platform::dotProduct(embedding, embedding)), 1e-9f));
+    return embedding;
+}
+
+std::vector<float> CampPlusEmbedder::embed(const platform::Path& file) const {
+    return embed(AudioConverter().resampleAudioFile(file));
+}
+
+float CampPlusEmbedder::cosine(std::span<const float> a, std::span<const float> b) {
+    const std::size_t length = std::min(a.size(), b.size());
+    return platform::dotProduct(a.first(length), b.first(length));
+}
+
+} // namespace vantor

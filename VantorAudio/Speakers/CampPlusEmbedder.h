@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Platform/Models/MLModel.h"
+#include "Platform/System/Path.h"
+#include "VantorAudio/ModelHub/DownloadProgress.h"
+
+#include <span>
+#include <utility>
+#include <vector>
+
+namespace vantor {
+
+struct CampPlusModels {
+    platform::MLModel preprocessor, model;
+
+    /// Returns the folder. Throws as ModelHub does.
+    static platform::Path download(bool force = false, const ProgressHandler& progressHandler = {});
+    static bool modelsExist(const platform::Path& folder);
+    /// Throws ASRError `processingFailed` for a model that is missing, and MLModelError.
+    static CampPlusModels load(const platform::Path& folder);
+    static CampPlusModels downloadAndLoad(const ProgressHandler& progressHandler = {}) {
+        return load(download(false, progressHandler));
+    }
+};
+
+/// Tells how a voice sounds, by the CAM++ network:
+///
+///     const auto embedder = CampPlusEmbedder::load();
+///     if (CampPlusEmbedder::cosine(embedder.embed(a), embedder.embed(b)) > 0.5f) … // the same speaker
+///
+/// It keeps nothing between calls; any thread. Throws ASRError `processingFailed` and MLModelError.
+class CampPlusEmbedder {
+public:
+    static constexpr int embeddingDim = 192;
+
+    explicit CampPlusEmbedder(CampPlusModels models) : models_(std::move(models)) {}
+    static CampPlusEmbedder load(const ProgressHandler& progressHandler = {}) {
+        return CampPlusEmbedder(CampPlusModels::downloadAndLoad(progressHandler));
+    }
+
+    /// An utterance, 16 kHz mono. The embedding has length 1.
+    std::vector<float> embed(std::span<const float> audio) const;
+    /// Any format; throws as AudioConverter does, too.
+    std::vector<float> embed(const platform::Path& file) const;
+
+    /// The similarity of two embeddings, -1 to 1.
+    static float cosine(std::span<const float> a, std::span<const float> b);
+
+private:
+    const CampPlusModels models_;
+};
+
+} // namespace vantor

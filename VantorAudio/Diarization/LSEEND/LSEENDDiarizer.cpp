@@ -1,0 +1,187 @@
+#include "VantorAudio/Diarization/LSEEND/LSEENDDiarizer.h"
+
+#include "Platform/Tasks/Cancellation.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+namespace vantor {
+
+LSEENDDiarizer::LSEENDDiarizer(const DiarizerTimelineConfig& timelineConfig)
+    : timelineConfig_(timelineConfig), timeline_(std::make_shared<DiarizerTimeline>(timelineConfig)) {}
+
+LSEENDDiarizer::LSEENDDiarizer(std::shared_ptr<const LSEENDModel> model,
+                               const DiarizerTimelineConfig& timelineConfig)
+    : timelineConfig_(timelineConfig) {
+    initialize(std::move(model));
+}
+
+void LSEENDDiarizer::initialize(std::shared_ptr<const LSEENDModel> model) {
+    const LSEENDMetadata& metadata = model->metadata();
+    DiarizerTimelineConfig config = timelineConfig_;
+    config.numSpeakers = metadata.maxSpeakers;
+    config.frameDurationSeconds = metadata.frameDurationSeconds;
+    auto session = std::make_unique<LSEENDFeatureProvider>(metadata);
+    timeline_ = std::make_shared<DiarizerTimeline>(config);
+    timelineConfig_ = config;
+    session_ = std::move(session);
+    model_ = std::move(model);
+    framesFedToModel_ = 0;
+    finalized_ = false;
+}
+
+std::optional<std::int64_t> LSEENDDiarizer::targetSampleRate() const {
+    return model_ ? std::optional(model_->metadata().sampleRate) : std::nullopt;
+}
+
+std::optional<double> LSEENDDiarizer::modelFrameHz() const {
+    return model_ ? std::optional(1 / double(model_->metadata().frameDurationSeconds)) : std::nullopt;
+}
+
+std::optional<std::int64_t> LSEENDDiarizer::numSpeakers() const {
+    return model_ ? std::optional(model_->metadata().maxSpeakers) : std::nullopt;
+}
+
+LSEENDFeatureProvider& LSEENDDiarizer::session() const {
+    if (!session_) throw LSEENDError(LSEENDError::Case::notInitialized, "The LS-EEND diarizer has no model");
+    return *session_;
+}
+
+void LSEENDDiarizer::addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate) {
+    if (samples.empty()) return;
+    session().enqueueAudio(samples, sourceSampleRate);
+    finalized_ = false;
+}
+
+std::optional<DiarizerTimelineUpdate>
+LSEENDDiarizer::processChunks(bool isStream, const ProgressCallback& progressCallback) {
+    LSEENDFeatureProvider& provider = session();
+    const LSEENDMetadata& metadata = model_->metadata();
+    const std::int64_t chunkSamples = metadata.samplesPerChunk(),
+                       total = std::int64_t(provider.readyChunks()) * chunkSamples;
+    std::vector<float> predictions;
+    for (std::int64_t done = 1; LSEENDInput* input = provider.emitNextChunk(); ++done) {
+        platform::checkCancellation();
+        if (isStream) {
+            input->warmupFrames =
+                std::clamp<std::int64_t>(metadata.convDelay - framesFedToModel_, 0, metadata.chunkSize);
+            framesFedToModel_ += metadata.chunkSize;
+        }
+        const std::vector<float> chunk = model_->predict(*input);
+        predictions.insert(predictions.end(), chunk.begin(), chunk.end());
+        if (progressCallback) progressCallback(done * chunkSamples, total, done);
+    }
+    if (predictions.empty()) return std::nullopt;
+    return timeline_->addPredictions(std::move(predictions), {});
+}
+
+std::optional<DiarizerTimelineUpdate> LSEENDDiarizer::finalizeSession() {
+    if (finalized_) return std::nullopt;
+    session().drainRightContextWithSilence();
+    auto update = processChunks(true);
+    timeline_->finalize();
+    finalized_ = true;
+    return update;
+}
+
+std::shared_ptr<DiarizerTimeline> LSEENDDiarizer::processComplete(const platform::Path& audioFile,
+                                                                  const CompleteOptions& options) {
+    session();
+    return processComplete(AudioConverter(double(*targetSampleRate())).resampleAudioFile(audioFile), {},
+                           options);
+}
+
+std::shared_ptr<DiarizerTimeline> LSEENDDiarizer::processComplete(std::span<const float> samples,
+                                                                  std::optional<double> sourceSampleRate,
+                                                                  const CompleteOptions& options) {
+    session();
+    const bool keepsSpeakers = options.keepingEnrolledSpeakers.value_or(!timeline_->hasSegments());
+    beginStream();
+    timeline_->reset(keepsSpeakers);
+    addAudio(samples, sourceSampleRate);
+    if (options.finalizeOnCompletion) session().drainRightContextWithSilence();
+    processChunks(true, options.progressCallback);
+    if (options.finalizeOnCompletion) {
+        timeline_->finalize();
+        finalized_ = true;
+    }
+    return timeline_;
+}
+
+std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::enrollSpeaker(std::span<const float> samples,
+                                                               std::optional<double> sourceSampleRate,
+                                                               const std::optional<std::string>& name,
+                                                               bool overwritingAssignedSpeakerName) {
+    auto sessionBefore = session().takeSnapshot();
+    const auto timelineBefore = timeline_->takeSnapshot();
+    const std::int64_t framesBefore = framesFedToModel_;
+    const auto rollback = [&] {
+        session().rollback(std::move(sessionBefore), false);
+        timeline_->rollback(timelineBefore, false);
+        framesFedToModel_ = framesBefore;
+    };
+    if (timeline_->hasSegments())
+        logger_.warning("Enrolling speaker mid session. The timeline will be reset if successful.");
+
+    std::shared_ptr<DiarizerSpeaker> speaker;
+    try {
+        speaker = learnVoice(samples, sourceSampleRate, name, overwritingAssignedSpeakerName);
+    } catch (...) {
+        rollback(); // else the clip would be heard as a part of the stream
+        throw;
+    }
+    if (!speaker) {
+        rollback();
+        return nullptr;
+    }
+    timeline_->reset(true);
+    framesFedToModel_ = 0;
+    return speaker;
+}
+
+std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::learnVoice(std::span<const float> samples,
+                                                            std::optional<double> sourceSampleRate,
+                                                            const std::optional<std::string>& name,
+                                                            bool overwrites) {
+    session().drainRightContextWithSilence();
+    processChunks(true);
+    const auto speakers = timeline_->speakers();
+    const auto isTaken = [&](std::int64_t slot) {
+        const auto speaker = speakers.find(slot);
+        return speaker != speakers.end() && (!name || speaker->second->name());
+    };
+
+    session().enqueueAudio(samples, sourceSampleRate, false);
+    session().drainRightContextWithSilence();
+    const auto update = processChunks(false);
+    if (!update || update->finalizedSegments.empty()) return nullptr;
+    std::map<std::int64_t, float> scores;
+    for (const auto* segments : {&update->finalizedSegments, &update->tentativeSegments})
+        for (const DiarizerSegment& segment : *segments)
+            scores[segment.speakerIndex] += segment.activity * float(segment.length());
+    const auto best = std::max_element(scores.begin(), scores.end(), [&](const auto& a, const auto& b) {
+        return std::pair(!isTaken(a.first), a.second) < std::pair(!isTaken(b.first), b.second);
+    });
+    if (!overwrites && name && isTaken(best->first)) return nullptr;
+    return timeline_->upsertSpeaker(name, best->first);
+}
+
+void LSEENDDiarizer::beginStream() {
+    if (session_) session_->reset();
+    framesFedToModel_ = 0;
+    finalized_ = false;
+}
+
+void LSEENDDiarizer::reset() {
+    beginStream();
+    timeline_->reset(false);
+}
+
+void LSEENDDiarizer::cleanup() {
+    beginStream();
+    session_.reset();
+    model_.reset();
+}
+
+} // namespace vantor

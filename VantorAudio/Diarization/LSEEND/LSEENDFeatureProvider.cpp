@@ -1,0 +1,103 @@
+#include "VantorAudio/Diarization/LSEEND/LSEENDFeatureProvider.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vantor {
+namespace {
+
+AudioMelSpectrogram::Settings melSettings(const LSEENDMetadata& m) {
+    return {.sampleRate = int(m.sampleRate),
+            .nMels = int(m.nMels),
+            .nFFT = int(m.nFFT()),
+            .hopLength = int(m.hopLength),
+            .winLength = int(m.winLength),
+            .preemph = 0,
+            .logFloor = 1e-10f,
+            .logFloorMode = AudioMelSpectrogram::LogFloorMode::clamped,
+            .windowPeriodic = true};
+}
+
+std::vector<float> decoderMask(const LSEENDMetadata& m) {
+    std::vector<float> mask(std::size_t(m.convDelay + m.chunkSize), 1);
+    std::fill_n(mask.begin(), m.convDelay, 0.0f);
+    return mask;
+}
+
+} // namespace
+
+LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& m)
+    : melSpectrogram_(melSettings(m)),
+      converter_(double(m.sampleRate)),
+      input_(m),
+      now_{.melQueue = {m.subsampling * m.chunkSize, m.contextSize, m.contextSize - m.subsampling + 1,
+                        m.nMels},
+           .audioQueue = {m.samplesPerChunk(), m.nFFT() / 2, m.nFFT() / 2 - m.hopLength, 1},
+           .cmnMean = std::vector<float>(std::size_t(m.nMels))},
+      decoderMask_(decoderMask(m)),
+      flushSampleCount_(
+          std::size_t(m.hopLength * (m.contextSize + m.convDelay * m.subsampling) + m.nFFT() / 2)),
+      chunkFrames_(m.chunkSize) {}
+
+void LSEENDFeatureProvider::enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
+                                         bool eagerPreprocessing) {
+    if (sampleRate && !samples.empty())
+        now_.audioQueue.append(converter_.resample({samples.begin(), samples.end()}, *sampleRate));
+    else
+        now_.audioQueue.append(samples);
+    if (eagerPreprocessing) computeFeatures();
+}
+
+void LSEENDFeatureProvider::drainRightContextWithSilence(bool flush) {
+    now_.audioQueue.appendSilence(flushSampleCount_);
+    now_.audioQueue.completeWithSilence();
+    if (flush) computeFeatures();
+}
+
+void LSEENDFeatureProvider::computeFeatures() {
+    constexpr float log10Scale = 0.4342945f; // from natural logarithms
+    const auto sound = now_.audioQueue.popAllChunks();
+    if (sound.empty()) return;
+    auto [features, frames, _] =
+        melSpectrogram_.computeFlatTransposed(sound, 0, AudioMelSpectrogram::PaddingMode::prePadded);
+    const std::size_t bands = now_.cmnMean.size();
+    features.resize(std::size_t(frames) * bands);
+    for (std::size_t start = 0; start < features.size(); start += bands) {
+        const float count = float(++now_.cmnCount);
+        for (std::size_t band = 0; band < bands; ++band) {
+            float &value = features[start + band], &mean = now_.cmnMean[band];
+            value *= log10Scale;
+            mean += (value - mean) / count;
+            value -= mean;
+        }
+    }
+    now_.melQueue.append(features);
+}
+
+LSEENDInput* LSEENDFeatureProvider::emitNextChunk() {
+    computeFeatures();
+    const auto features = now_.melQueue.popNextChunk();
+    if (features.empty()) return nullptr;
+    const std::int64_t end = std::min(std::ssize(decoderMask_), now_.decoderMaskEnd + chunkFrames_);
+    now_.decoderMaskEnd = end;
+    input_.loadInputs(
+        features, std::span(decoderMask_).subspan(std::size_t(end - chunkFrames_), std::size_t(chunkFrames_)),
+        std::min(chunkFrames_, std::ssize(decoderMask_) - end));
+    return &input_;
+}
+
+void LSEENDFeatureProvider::rollback(Snapshot snapshot, bool keepingState) {
+    now_ = std::move(snapshot.position);
+    if (!keepingState) input_.setState(std::move(snapshot.state));
+}
+
+void LSEENDFeatureProvider::reset() {
+    std::fill(now_.cmnMean.begin(), now_.cmnMean.end(), 0.0f);
+    now_.cmnCount = 0;
+    now_.decoderMaskEnd = 0;
+    now_.audioQueue.reset();
+    now_.melQueue.reset();
+    input_.resetState();
+}
+
+} // namespace vantor

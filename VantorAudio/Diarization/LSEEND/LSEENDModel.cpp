@@ -1,0 +1,200 @@
+#include "VantorAudio/Diarization/LSEEND/LSEENDModel.h"
+
+#include "Platform/Json/Json.h"
+#include "VantorAudio/Foundation/ANEMemory.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace vantor {
+
+using platform::Json;
+using platform::MLMultiArray;
+using Case = LSEENDError::Case;
+constexpr auto float32 = platform::MLMultiArrayDataType::float32;
+
+namespace {
+
+/// "chunk_size" becomes "chunkSize".
+std::string camelCase(const std::string& key) {
+    std::string result;
+    bool isStart = false;
+    for (char c : key) {
+        if (c != '_') result += isStart && c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c;
+        isStart = c == '_' && !result.empty();
+    }
+    return result;
+}
+
+void copyExactly(std::span<const float> values, const MLMultiArray& array) {
+    std::copy(values.begin(), values.end(), array.data<float>());
+}
+
+LSEENDMetadata readMetadata(const platform::MLModel& model) {
+    const auto& description = model.modelDescription();
+    const auto config = description.creatorDefinedMetadata.find("config");
+    if (config == description.creatorDefinedMetadata.end())
+        throw LSEENDError(Case::initializationFailed, "No `config` found in model metadata");
+    const auto need = [](const auto& descriptions, const std::string& name) {
+        if (!descriptions.contains(name))
+            throw LSEENDError(Case::initializationFailed, "The model has no \"" + name + "\"");
+    };
+    for (const char* name : {"features", "valid_mask"}) need(description.inputDescriptionsByName, name);
+    need(description.outputDescriptionsByName, "probs");
+    for (const std::string name : LSEENDState::names) {
+        need(description.inputDescriptionsByName, name);
+        need(description.outputDescriptionsByName, name + "_new");
+    }
+    return LSEENDMetadata::fromJson(Json::parse(config->second));
+}
+
+} // namespace
+
+std::int64_t LSEENDMetadata::nFFT() const {
+    return winLength < 1 ? 0 : std::int64_t(std::bit_ceil(std::uint64_t(winLength)));
+}
+
+LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
+    Json fields = Json::object({});
+    if (const auto* members = json.object())
+        for (const auto& [key, value] : *members) fields.set(camelCase(key), value);
+    const platform::JsonRecord record(fields);
+    const auto size = [&](const char* key, std::int64_t least) {
+        constexpr std::int64_t greatest = 1'000'000; // products of three fit 64 bits
+        const auto value = record.required<std::int64_t>(key);
+        if (value < least || value > greatest)
+            throw LSEENDError(Case::initializationFailed,
+                              fmt::format("Unusable {} in model: {}", key, value));
+        return value;
+    };
+    LSEENDMetadata metadata;
+    metadata.chunkSize = size("chunkSize", 1);
+    metadata.frameDurationSeconds = record.required<float>("frameDurationSeconds");
+    metadata.maxSpeakers = size("maxSpeakers", 1);
+    metadata.sampleRate = size("sampleRate", 1);
+    metadata.maxNspks = size("maxNspks", 1);
+    metadata.hopLength = size("hopLength", 1);
+    metadata.winLength = size("winLength", 1);
+    metadata.nMels = size("nMels", 1);
+    metadata.contextSize = size("contextSize", 0);
+    metadata.subsampling = size("subsampling", 1);
+    metadata.convDelay = size("convDelay", 0);
+    metadata.nUnits = size("nUnits", 1);
+    metadata.nHeads = size("nHeads", 1);
+    metadata.encNLayers = size("encNLayers", 1);
+    metadata.decNLayers = size("decNLayers", 1);
+    metadata.convKernelSize = size("convKernelSize", 1);
+    // A chunk must not be shorter than the step to the next one.
+    const bool stepsFit =
+        metadata.hopLength <= metadata.nFFT() && metadata.subsampling <= 2 * metadata.contextSize + 1;
+    if (!stepsFit || !(metadata.frameDurationSeconds > 0) || !std::isfinite(metadata.frameDurationSeconds))
+        throw LSEENDError(Case::initializationFailed, "The model's sizes contradict each other");
+    return metadata;
+}
+
+LSEENDState::LSEENDState(const LSEENDMetadata& m) {
+    const std::int64_t head = m.headDim();
+    const MLMultiArray::Shape shapes[] = {
+        {m.encNLayers, 1, m.nHeads, head, head},          {m.encNLayers, 1},
+        {m.encNLayers, 1, m.convKernelSize, m.nUnits},    {1, m.nUnits, 2 * m.convDelay},
+        {m.decNLayers, m.maxNspks, m.nHeads, head, head}, {m.decNLayers, 1}};
+    static_assert(std::size(shapes) == names.size());
+    for (const auto& shape : shapes) arrays_.push_back(ANEMemoryUtils::createAlignedArray(shape, float32));
+}
+
+LSEENDState LSEENDState::copy() const {
+    LSEENDState result;
+    for (const MLMultiArray& array : arrays_) {
+        result.arrays_.push_back(ANEMemoryUtils::createAlignedArray(array.shape(), float32));
+        result.arrays_.back().copyFrom(array);
+    }
+    return result;
+}
+
+void LSEENDState::reset() {
+    for (const MLMultiArray& array : arrays_) array.fill(0);
+}
+
+LSEENDInput::LSEENDInput(const LSEENDMetadata& m)
+    : state_(m),
+      melFeatures_({1, m.melFrames(), m.nMels}, float32),
+      decoderMask_({m.chunkSize}, float32),
+      outputProbs_(ANEMemoryUtils::createAlignedArray({1, m.chunkSize, m.maxSpeakers}, float32)) {
+    options_.outputBackings.emplace("probs", outputProbs_);
+    setState(std::move(state_));
+}
+
+void LSEENDInput::setState(LSEENDState state) {
+    state_ = std::move(state);
+    for (std::size_t i = 0; i < LSEENDState::names.size(); ++i)
+        options_.outputBackings.insert_or_assign(std::string(LSEENDState::names[i]) + "_new",
+                                                 state_.array(i));
+}
+
+void LSEENDInput::loadInputs(std::span<const float> melFeatures, std::span<const float> decoderMask,
+                             std::optional<std::int64_t> warmup) {
+    const auto check = [](std::span<const float> values, const MLMultiArray& array) {
+        if (std::ssize(values) != array.count())
+            throw LSEENDError(Case::invalidInputSize, fmt::format("Input size mismatch: new={} expected={}",
+                                                                  values.size(), array.count()));
+    };
+    check(decoderMask, decoderMask_);
+    check(melFeatures, melFeatures_);
+    copyExactly(decoderMask, decoderMask_);
+    copyExactly(melFeatures, melFeatures_);
+    warmupFrames = warmup ? *warmup : std::count(decoderMask.begin(), decoderMask.end(), 0.0f);
+}
+
+std::set<std::string> LSEENDInput::featureNames() const {
+    std::set<std::string> names(LSEENDState::names.begin(), LSEENDState::names.end());
+    names.insert({"features", "valid_mask"});
+    return names;
+}
+
+std::optional<platform::MLFeatureValue> LSEENDInput::featureValue(const std::string& name) const {
+    if (name == "features") return melFeatures_;
+    if (name == "valid_mask") return decoderMask_;
+    const auto found = std::find(LSEENDState::names.begin(), LSEENDState::names.end(), name);
+    if (found == LSEENDState::names.end()) return std::nullopt;
+    return state_.array(std::size_t(found - LSEENDState::names.begin()));
+}
+
+LSEENDModel::LSEENDModel(platform::MLModel model)
+    : model_(std::move(model)), metadata_(readMetadata(model_)) {}
+
+LSEENDModel::LSEENDModel(const platform::Path& model, platform::MLComputeUnits computeUnits)
+    : LSEENDModel(platform::MLModel(model, MLModelConfigurationUtils::defaultConfiguration(computeUnits))) {}
+
+std::shared_ptr<const LSEENDModel> LSEENDModel::load(ModelNames::LSEEND::Variant variant,
+                                                     ModelNames::LSEEND::StepSize stepSize,
+                                                     const std::optional<platform::Path>& cacheDirectory,
+                                                     platform::MLComputeUnits computeUnits,
+                                                     const ProgressHandler& progressHandler) {
+    const Repo repo = ModelNames::LSEEND::repo(variant);
+    const auto& folderOnHub = repoInfo(repo).subPath;
+    const std::string file =
+        (folderOnHub ? *folderOnHub + "/" : "") + ModelNames::LSEEND::fileName(variant, stepSize);
+    ModelHub::Request request{.repo = repo, .progressHandler = progressHandler, .subdirectory = file};
+    if (cacheDirectory) request.directory = *cacheDirectory;
+    return ModelHub::loadWithRecovery(request, {}, [&](const platform::Path& folder) {
+        return std::make_shared<const LSEENDModel>(folder / file, computeUnits);
+    });
+}
+
+std::vector<float> LSEENDModel::predict(const LSEENDInput& input) const {
+    const auto output = model_.prediction(input, input.predictionOptions());
+    const auto outputNames = output->featureNames();
+    for (const auto& [name, array] : input.predictionOptions().outputBackings)
+        if (!outputNames.contains(name))
+            throw LSEENDError(Case::inferenceFailed, "The model gave no \"" + name + "\"");
+    std::vector<float> probabilities = input.outputProbs().toFloats();
+    const std::int64_t dropped = std::clamp<std::int64_t>(input.warmupFrames, 0, metadata_.chunkSize);
+    probabilities.erase(probabilities.begin(), probabilities.begin() + dropped * metadata_.maxSpeakers);
+    return probabilities;
+}
+
+} // namespace vantor

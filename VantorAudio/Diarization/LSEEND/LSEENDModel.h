@@ -1,0 +1,139 @@
+#pragma once
+
+#include "Platform/Models/MLModel.h"
+#include "Platform/System/Error.h"
+#include "Platform/System/Path.h"
+#include "VantorAudio/ModelHub/DownloadProgress.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace platform {
+class Json;
+}
+
+namespace vantor {
+
+class LSEENDError : public platform::Error {
+public:
+    enum class Case {
+        initializationFailed, ///< the model can't be used
+        inferenceFailed,
+        invalidInputSize,
+        notInitialized, ///< there is no model
+    };
+    LSEENDError(Case why, const std::string& text) : Error(text), kind(why) {}
+    Case kind;
+};
+
+/// What a model needs and gives.
+struct LSEENDMetadata {
+    std::int64_t chunkSize = 0;     ///< output frames a chunk
+    float frameDurationSeconds = 0; ///< of an output frame
+    std::int64_t maxSpeakers = 0;
+    std::int64_t sampleRate = 0;
+    std::int64_t maxNspks = 0; ///< speakers in the decoder's state
+    std::int64_t hopLength = 0;
+    std::int64_t winLength = 0;
+    std::int64_t nMels = 0;
+    std::int64_t contextSize = 0; ///< feature frames on each side of a chunk
+    std::int64_t subsampling = 0; ///< feature frames an output frame
+    std::int64_t convDelay = 0;   ///< output frames by which the model lags behind
+    std::int64_t nUnits = 0;
+    std::int64_t nHeads = 0;
+    std::int64_t encNLayers = 0;
+    std::int64_t decNLayers = 0;
+    std::int64_t convKernelSize = 0;
+
+    std::int64_t melFrames() const { return (chunkSize - 1) * subsampling + 2 * contextSize + 1; }
+    std::int64_t nFFT() const; ///< a power of two
+    std::int64_t headDim() const { return nUnits / nHeads; }
+    std::int64_t samplesPerChunk() const { return hopLength * subsampling * chunkSize; }
+
+    /// Keys are written "chunk_size" or "chunkSize". Throws platform::JsonError unless every field is there,
+    /// and LSEENDError `initializationFailed` for sizes that no model can have.
+    static LSEENDMetadata fromJson(const platform::Json& json);
+};
+
+/// What the network remembers of a stream. Moves only: `copy` says where it costs something.
+class LSEENDState {
+public:
+    /// As the network names them; what it gives back is called the same with "_new".
+    static constexpr std::array names{"enc_kv",     "enc_scale", "enc_conv_cache",
+                                      "cnn_window", "dec_kv",    "dec_scale"};
+
+    /// The beginning of a stream. Throws ANEMemoryError.
+    explicit LSEENDState(const LSEENDMetadata& metadata);
+    LSEENDState(LSEENDState&&) = default;
+    LSEENDState& operator=(LSEENDState&&) = default;
+
+    LSEENDState copy() const;
+    void reset();
+    const platform::MLMultiArray& array(std::size_t index) const { return arrays_[index]; }
+
+private:
+    LSEENDState() = default;
+    std::vector<platform::MLMultiArray> arrays_;
+};
+
+/// One chunk for the network, with the state of its stream: a prediction leaves the next chunk's state in
+/// place.
+class LSEENDInput : public platform::MLFeatureProvider {
+public:
+    explicit LSEENDInput(const LSEENDMetadata& metadata);
+
+    std::int64_t warmupFrames = 0; ///< at the beginning of the output, to be dropped
+
+    const LSEENDState& state() const { return state_; }
+    void setState(LSEENDState state);
+    void resetState() { state_.reset(); }
+    /// Without `warmup` it is the number of zeros in the mask. Throws LSEENDError `invalidInputSize`, and
+    /// changes nothing then.
+    void loadInputs(std::span<const float> melFeatures, std::span<const float> decoderMask,
+                    std::optional<std::int64_t> warmup = {});
+
+    const platform::MLMultiArray& outputProbs() const { return outputProbs_; }
+    const platform::MLPredictionOptions& predictionOptions() const { return options_; }
+
+    std::set<std::string> featureNames() const override;
+    std::optional<platform::MLFeatureValue> featureValue(const std::string& name) const override;
+
+private:
+    LSEENDState state_;
+    platform::MLMultiArray melFeatures_, decoderMask_, outputProbs_;
+    platform::MLPredictionOptions options_;
+};
+
+/// The network. Any thread, as long as each has its own input.
+class LSEENDModel {
+public:
+    /// Throws platform::MLModelError, platform::JsonError, and LSEENDError `initializationFailed` for a model
+    /// of another kind.
+    explicit LSEENDModel(platform::MLModel model);
+    explicit LSEENDModel(const platform::Path& model,
+                         platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly);
+    /// Fetches it if need be; throws as ModelHub does, too. `cacheDirectory` is the models root.
+    static std::shared_ptr<const LSEENDModel>
+    load(ModelNames::LSEEND::Variant variant = ModelNames::LSEEND::defaultVariant,
+         ModelNames::LSEEND::StepSize stepSize = ModelNames::LSEEND::defaultStep,
+         const std::optional<platform::Path>& cacheDirectory = {},
+         platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly,
+         const ProgressHandler& progressHandler = {});
+
+    const LSEENDMetadata& metadata() const { return metadata_; }
+    /// One probability a speaker, frame after frame, without the warm-up.
+    std::vector<float> predict(const LSEENDInput& input) const;
+
+private:
+    platform::MLModel model_;
+    LSEENDMetadata metadata_;
+};
+
+} // namespace vantor

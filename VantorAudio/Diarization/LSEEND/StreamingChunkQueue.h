@@ -1,0 +1,74 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace vantor {
+
+/// Cuts a stream of frames into chunks that overlap by their context. It begins with silence in place of the
+/// first chunk's left context.
+class StreamingChunkQueue {
+public:
+    /// All in frames of `stride` floats. The right context may be negative, both together not.
+    StreamingChunkQueue(std::int64_t chunkLength, std::int64_t leftContextLength,
+                        std::int64_t rightContextLength, std::int64_t stride)
+        : chunkFloats_(std::size_t(chunkLength * stride)),
+          contextFloats_(std::size_t((leftContextLength + rightContextLength) * stride)),
+          leftContextFloats_(std::size_t(leftContextLength * stride)) {
+        buffer_.reserve(2 * (chunkFloats_ + contextFloats_));
+        reset();
+    }
+
+    std::size_t unreadFloats() const { return buffer_.size() - head_; }
+    std::size_t readyChunks() const {
+        return unreadFloats() < contextFloats_ ? 0 : (unreadFloats() - contextFloats_) / chunkFloats_;
+    }
+
+    void append(std::span<const float> values) {
+        makeRoom(values.size());
+        buffer_.insert(buffer_.end(), values.begin(), values.end());
+    }
+    void appendSilence(std::size_t count) {
+        makeRoom(count);
+        buffer_.resize(buffer_.size() + count);
+    }
+    /// Fills the last chunk up.
+    void completeWithSilence() {
+        const std::size_t beyond = unreadFloats() - std::min(unreadFloats(), contextFloats_);
+        appendSilence((chunkFloats_ - beyond % chunkFloats_) % chunkFloats_);
+    }
+
+    /// With its context; valid until something is appended. Empty when there isn't a whole one.
+    std::span<const float> popNextChunk() { return pop(std::min<std::size_t>(readyChunks(), 1)); }
+    /// All whole chunks as one, with the first one's left and the last one's right context.
+    std::span<const float> popAllChunks() { return pop(readyChunks()); }
+
+    void reset() {
+        head_ = 0;
+        buffer_.assign(leftContextFloats_, 0);
+    }
+
+private:
+    /// Moves what is unread to the front only when the buffer would grow otherwise.
+    void makeRoom(std::size_t count) {
+        if (buffer_.capacity() - buffer_.size() >= count) return;
+        buffer_.erase(buffer_.begin(), buffer_.begin() + std::ptrdiff_t(head_));
+        head_ = 0;
+    }
+    std::span<const float> pop(std::size_t chunks) {
+        if (chunks == 0) return {};
+        const auto run =
+            std::span<const float>(buffer_).subspan(head_, chunks * chunkFloats_ + contextFloats_);
+        head_ += chunks * chunkFloats_;
+        return run;
+    }
+
+    std::size_t chunkFloats_, contextFloats_, leftContextFloats_;
+    std::size_t head_ = 0; ///< the first unread float
+    std::vector<float> buffer_;
+};
+
+} // namespace vantor

@@ -123,6 +123,18 @@ TEST(LSEENDDiarizer, HearsTheSameLiveAndInAWholeRecording) {
     EXPECT_EQ(spans(*diarizer.processComplete(faster, 48000, {})), expected);
 }
 
+/// Small pieces of another rate, as a microphone gives them, are one signal: an hour later it is still in
+/// time.
+TEST(LSEENDDiarizer, StaysInTimeWithAMicrophone) {
+    LSEENDDiarizer diarizer(ScriptedNetwork().model());
+    auto recording = sound(60, {{55.05, 56.05, low}}, 44100);
+    recording[1000] = NAN;
+    for (std::size_t start = 0; start < recording.size(); start += 100)
+        diarizer.addAudio(std::span(recording).subspan(start, 100), 44100);
+    diarizer.finalizeSession();
+    EXPECT_THAT(spans(*diarizer.timeline())[0], ElementsAre(std::pair(551, 561)));
+}
+
 TEST(LSEENDDiarizer, EndsAStreamWithAllThatWasSaid) {
     LSEENDDiarizer diarizer(ScriptedNetwork().model());
     EXPECT_FALSE(diarizer.process(std::vector<float>(4000)));

@@ -5,12 +5,15 @@
 #include "VantorAudio/Diarization/DiarizationDER.h"
 #include "VantorAudio/Diarization/Online/DiarizerManager.h"
 #include "VantorAudio/Diarization/Online/SegmentationProcessor.h"
+#include "VantorAudio/ModelHub/DownloadError.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Speakers/CampPlusEmbedder.h"
 
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <filesystem>
 #include <set>
 #include <sstream>
 
@@ -110,6 +113,20 @@ TEST(DiarizerManager, EmbedsAClipOfAnyLength) {
     const std::vector<float> speech(160'000, 0.1f);
     EXPECT_THROW(diarizer.extractSpeakerEmbedding(speech), DiarizerError);
     EXPECT_THROW(diarizer.performCompleteDiarization(speech), DiarizerError);
+}
+
+TEST(DiarizerModels, LieInTheFolderOfTheirNameBesideTheGivenOne) {
+    const platform::TemporaryFolder root;
+    std::filesystem::create_directory(root / "speaker-diarization");
+    for (const char* name : {"pyannote_segmentation.mlmodelc", "wespeaker_v2.mlmodelc"})
+        std::filesystem::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
+                              root.path() / "speaker-diarization" / name,
+                              std::filesystem::copy_options::recursive);
+    ModelHub::setOfflineMode(true);
+    for (const char* folder : {"speaker-diarization", "speaker-diarization/", "elsewhere"})
+        EXPECT_NO_THROW(DiarizerModels::load(root / folder));
+    EXPECT_THROW(DiarizerModels::load(root / "elsewhere/speaker-diarization"), DownloadError);
+    ModelHub::setOfflineMode(false);
 }
 
 TEST(DiarizerManager, RefusesChunksThatItCantHear) {

@@ -1,6 +1,7 @@
 #include "VantorAudio/Diarization/LSEEND/LSEENDDiarizer.h"
 
 #include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
 
 #include <algorithm>
 #include <map>

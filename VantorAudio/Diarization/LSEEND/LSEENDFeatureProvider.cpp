@@ -28,7 +28,7 @@ std::vector<float> decoderMask(const LSEENDMetadata& m) {
 
 LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& m)
     : melSpectrogram_(melSettings(m)),
-      converter_(double(m.sampleRate)),
+      sampleRate_(double(m.sampleRate)),
       input_(m),
       now_{.melQueue = {m.subsampling * m.chunkSize, m.contextSize, m.contextSize - m.subsampling + 1,
                         m.nMels},
@@ -41,14 +41,30 @@ LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& m)
 
 void LSEENDFeatureProvider::enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                                          bool eagerPreprocessing) {
-    if (sampleRate && !samples.empty())
-        now_.audioQueue.append(converter_.resample({samples.begin(), samples.end()}, *sampleRate));
-    else
-        now_.audioQueue.append(samples);
+    const double rate = sampleRate.value_or(sampleRate_);
+    if (!samples.empty() && (!converter_ || converter_->sourceRate() != rate)) {
+        platform::SampleConverter converter(rate, sampleRate_);
+        finishSignal();
+        converter_ = std::move(converter);
+    }
+    if (!samples.empty()) {
+        std::vector<float> converted;
+        converter_->convert(samples, converted);
+        now_.audioQueue.append(converted);
+    }
     if (eagerPreprocessing) computeFeatures();
 }
 
+/// The last few samples that wait for others.
+void LSEENDFeatureProvider::finishSignal() {
+    if (!converter_) return;
+    std::vector<float> rest;
+    converter_->finish(rest);
+    now_.audioQueue.append(rest);
+}
+
 void LSEENDFeatureProvider::drainRightContextWithSilence(bool flush) {
+    finishSignal();
     now_.audioQueue.appendSilence(flushSampleCount_);
     now_.audioQueue.completeWithSilence();
     if (flush) computeFeatures();
@@ -86,12 +102,19 @@ LSEENDInput* LSEENDFeatureProvider::emitNextChunk() {
     return &input_;
 }
 
+LSEENDFeatureProvider::Snapshot LSEENDFeatureProvider::takeSnapshot() {
+    finishSignal();
+    return {input_.state().copy(), now_};
+}
+
 void LSEENDFeatureProvider::rollback(Snapshot snapshot, bool keepingState) {
+    converter_.reset();
     now_ = std::move(snapshot.position);
     if (!keepingState) input_.setState(std::move(snapshot.state));
 }
 
 void LSEENDFeatureProvider::reset() {
+    converter_.reset();
     std::fill(now_.cmnMean.begin(), now_.cmnMean.end(), 0.0f);
     now_.cmnCount = 0;
     now_.decoderMaskEnd = 0;

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Platform/Audio/SampleConverter.h"
 #include "VantorAudio/Diarization/LSEEND/LSEENDModel.h"
 #include "VantorAudio/Diarization/LSEEND/StreamingChunkQueue.h"
-#include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/Foundation/AudioMelSpectrogram.h"
 
 #include <cstdint>
@@ -19,8 +19,8 @@ public:
 
     /// Of features, without the sound that `enqueueAudio` only put aside.
     std::size_t readyChunks() const { return now_.melQueue.readyChunks(); }
-    /// Mono; without a rate it is the model's. `eagerPreprocessing` works out the features at once. Throws
-    /// AudioConverterError, and adds nothing then.
+    /// Mono; without a rate it is the model's. Pieces of one rate are one signal. `eagerPreprocessing` works
+    /// out the features at once. Throws platform::AudioError for a rate that no sound has.
     void enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                       bool eagerPreprocessing = true);
     /// Ends the stream with so much silence that everything said before comes out of the network.
@@ -46,15 +46,17 @@ public:
         LSEENDState state;
         Position position;
     };
-    Snapshot takeSnapshot() const { return {input_.state().copy(), now_}; }
+    Snapshot takeSnapshot();
     /// `keepingState`: the network goes on from what it has heard since.
     void rollback(Snapshot snapshot, bool keepingState);
 
 private:
+    void finishSignal();
     void computeFeatures();
 
     AudioMelSpectrogram melSpectrogram_;
-    const AudioConverter converter_;
+    const double sampleRate_;
+    std::optional<platform::SampleConverter> converter_; ///< from the first sound on
     LSEENDInput input_;
     Position now_;
     const std::vector<float> decoderMask_; ///< 0 while the network has nothing to say yet, then 1

@@ -181,7 +181,20 @@ TEST(CampPlusEmbedder, ListensToWhatDiffersFromTheMean) {
     EXPECT_EQ(CampPlusEmbedder::cosine({}, embedding), 0);
     EXPECT_THROW(CampPlusEmbedder({front(features), network("other")}).embed(sound), ASRError);
     EXPECT_THROW(CampPlusEmbedder({front(zeros({2, 2})), network("embedding")}).embed(sound), ASRError);
-    EXPECT_THROW(CampPlusModels::load(test::resources()), ASRError);
+}
+
+TEST(CampPlusModels, AreThereOnlyWhenTheyAreWhole) {
+    const platform::TemporaryFolder folder;
+    EXPECT_THROW(CampPlusModels::load(folder.path()), ASRError);
+    for (const char* name : {"CamPlusPreprocessor_v2.mlmodelc", "CamPlusPlus_v2.mlmodelc"}) {
+        EXPECT_FALSE(CampPlusModels::modelsExist(folder.path()));
+        std::filesystem::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
+                              folder / name, std::filesystem::copy_options::recursive);
+    }
+    EXPECT_TRUE(CampPlusModels::modelsExist(folder.path()));
+    EXPECT_NO_THROW(CampPlusModels::load(folder.path()));
+    platform::files::write(folder / "CamPlusPlus_v2.mlmodelc/weights.bin.partial", "half");
+    EXPECT_FALSE(CampPlusModels::modelsExist(folder.path()));
 }
 
 namespace {

@@ -1,0 +1,103 @@
+#include "VantorAudio/NemotronStreaming/NemotronStreamingConfig.h"
+
+#include "Platform/System/Files.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace vantor {
+
+using platform::MLMultiArray;
+
+std::optional<NemotronChunkSize> nemotronChunkSize(int milliseconds) {
+    const auto size = NemotronChunkSize(milliseconds);
+    return std::ranges::count(allNemotronChunkSizes, size) ? std::optional(size) : std::nullopt;
+}
+
+Repo repo(NemotronChunkSize size) {
+    switch (size) {
+    case NemotronChunkSize::ms1120:
+        return Repo::nemotronStreaming1120;
+    case NemotronChunkSize::ms560:
+        return Repo::nemotronStreaming560;
+    case NemotronChunkSize::ms2240:
+        break;
+    }
+    return Repo::nemotronStreaming2240;
+}
+
+std::string subdirectory(NemotronChunkSize size) { return fmt::format("nemotron_coreml_{}ms", int(size)); }
+
+MLMultiArray NemotronMelExtractor::melSpectrogram(std::span<const float> samples) {
+    const AudioMelSpectrogram::Flat flat = mel_.computeFlat(samples);
+    return MLMultiArray::ofFloats({1, mel_.settings().nMels, flat.numFrames}, flat.mel);
+}
+
+NemotronMetadata::NemotronMetadata(const platform::Path& file, const std::string& formatMessage)
+    : json_(platform::Json::parse(platform::files::read(file))) {
+    if (!json_.object()) throw ASRError::processingFailed(formatMessage);
+}
+
+std::int64_t NemotronMetadata::integer(std::string_view key, std::int64_t otherwise) const {
+    const platform::Json* value = json_.find(key);
+    return value ? value->wholeNumber().value_or(otherwise) : otherwise;
+}
+
+MLMultiArray::Shape NemotronMetadata::integers(std::string_view key, MLMultiArray::Shape otherwise) const {
+    const platform::Json* value = json_.find(key);
+    if (!value || !value->array()) return otherwise;
+    MLMultiArray::Shape numbers;
+    for (const platform::Json& element : *value->array()) {
+        const auto number = element.wholeNumber();
+        if (!number) return otherwise;
+        numbers.push_back(*number);
+    }
+    return numbers;
+}
+
+NemotronStreamingConfig NemotronStreamingConfig::fromFile(const platform::Path& file) {
+    const NemotronMetadata metadata(file, "Invalid metadata.json format");
+    const NemotronStreamingConfig usual;
+    return {.sampleRate = metadata.integer("sample_rate", usual.sampleRate),
+            .melFeatures = metadata.integer("mel_features", usual.melFeatures),
+            .chunkMelFrames = metadata.integer("chunk_mel_frames", 112),
+            .chunkMs = metadata.integer("chunk_ms", 1120),
+            .preEncodeCache = metadata.integer("pre_encode_cache", usual.preEncodeCache),
+            .totalMelFrames = metadata.integer("total_mel_frames", 121),
+            .vocabSize = metadata.integer("vocab_size", usual.vocabSize),
+            .blankIdx = metadata.integer("blank_idx", usual.blankIdx),
+            .encoderDim = metadata.integer("encoder_dim", usual.encoderDim),
+            .decoderHidden = metadata.integer("decoder_hidden", usual.decoderHidden),
+            .decoderLayers = metadata.integer("decoder_layers", usual.decoderLayers),
+            .cacheChannelShape = metadata.integers("cache_channel_shape", usual.cacheChannelShape),
+            .cacheTimeShape = metadata.integers("cache_time_shape", usual.cacheTimeShape)};
+}
+
+void NemotronStreamingConfig::requireUsable() const {
+    constexpr std::int64_t largest = 1 << 16; // far above any model's, and no product of two overflows
+    const auto require = [](const char* name, std::int64_t value, std::int64_t least, std::int64_t most) {
+        if (value < least || value > most)
+            throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, value));
+    };
+    require("mel_features", melFeatures, 1, 1024);
+    require("chunk_mel_frames", chunkMelFrames, 1, largest);
+    require("pre_encode_cache", preEncodeCache, 0, largest);
+    require("total_mel_frames", totalMelFrames, preEncodeCache + 1, 2 * largest);
+    require("blank_idx", blankIdx, 0, 1 << 30);
+    require("decoder_hidden", decoderHidden, 1, largest);
+    require("decoder_layers", decoderLayers, 1, 64);
+    for (const auto& [name, shape] : {std::pair("cache_channel_shape", &cacheChannelShape),
+                                      std::pair("cache_time_shape", &cacheTimeShape)}) {
+        std::int64_t elements = shape->empty() ? 0 : 1;
+        for (const std::int64_t size : *shape)
+            elements = size < 1 || size > largest || elements > (1 << 28) ? 0 : elements * size;
+        if (elements < 1 || elements > (1 << 28))
+            throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, *shape));
+    }
+}
+
+} // namespace vantor

@@ -32,23 +32,30 @@ protected:
         window->resize(window->minimumSize());
         model->setSetupPane(pane);
         window->show();
-        for (int i = 0; i < 20; ++i) {
-            loop.runUntil([] { return true; });
-            loop.runDue();
-            QApplication::processEvents();
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
         return find<QScrollArea>(
             [&](QScrollArea& area) { return area.widget() && find<SetupView>()->isAncestorOf(&area); });
     }
-    /// The whole pane, in a window as high as it takes.
+    void waitForText(const std::string& text) {
+        waitFor([&] {
+            QApplication::processEvents();
+            return button(text) ||
+                   find<QLabel>([&](QLabel& label) { return label.text().toStdString() == text; });
+        });
+    }
+    /// As it is in the smallest window, then whole, in light and in dark.
     void save(const QScrollArea& area, const std::string& name) const {
         const auto folder = platform::environment::get("LAVENA_PICTURES");
         if (!folder) return;
-        window->grab().save(QString::fromStdString(*folder + "/small-" + name + ".png"));
+        const auto take = [&](const char* kind) {
+            QApplication::processEvents();
+            window->grab().save(QString::fromStdString(*folder + "/" + name + kind + ".png"));
+        };
+        take("-small");
         window->resize(1120, 300 + area.widget()->heightForWidth(800));
-        QApplication::processEvents();
-        window->grab().save(QString::fromStdString(*folder + "/" + name + ".png"));
+        take("");
+        Style::useOwnColours(true);
+        take("-dark");
+        Style::useOwnColours(false);
     }
 
     platform::Stream<bool> hold; ///< what is under way stays so
@@ -71,39 +78,53 @@ std::vector<std::string> cut(const QScrollArea& area) {
     return result;
 }
 
-TEST_F(SetupStatesTests, HaveRoomInTheSmallestWindow) {
+TEST_F(SetupStatesTests, HaveRoomInASmallWindow) {
     const std::string longName = "The Extremely Long Name of a Program with <b>Marks</b> & Signs";
+    using Text = std::function<std::string()>;
     struct State {
         const char* name;
         SetupPane pane;
+        Text expected; ///< shown in this state
         std::function<void()> prepare;
+        Text pressed = {}; ///< a button that leads to it
     };
-    const auto loads = [&](Phase phase, bool fails = false) {
-        return [&, phase, fails] {
-            recogniser->load = [&, phase, fails](const auto& onPhase) {
-                if (fails)
-                    throw platform::Error("No room for /home/a/" + longName +
-                                          "/models/openai_whisper-large-v3");
+    const auto loads = [&](Phase phase) {
+        return [&, phase] {
+            recogniser->load = [&, phase](const auto& onPhase) {
                 onPhase(phase);
                 hold.next();
             };
         };
     };
+    const auto allowPrograms = [this] {
+        change([](LavenaSettings& settings) {
+            settings.allowLocalPrograms = true;
+            settings.chatEngine = "codex";
+        });
+    };
     const State states[] = {
-        {"general-denied", SetupPane::general,
+        {"general-denied", SetupPane::general, L::stalePermissionHint,
          [&] {
              services.microphone = PermissionState::denied;
              services.screenRecording = PermissionState::notDetermined;
+         },
+         L::stalePermissionQuestion},
+        {"general-downloading", SetupPane::general, [] { return L::modelDownloading(0.45); },
+         loads({Phase::Kind::downloading, 0.4567})},
+        {"general-failed", SetupPane::general, L::modelFailed,
+         [&] {
+             recogniser->load = [&](const auto&) {
+                 throw platform::Error("No room for /home/a/" + longName + "/models/openai_whisper-large-v3");
+             };
          }},
-        {"general-downloading", SetupPane::general, loads({Phase::Kind::downloading, 0.4567})},
-        {"general-failed", SetupPane::general, loads({}, true)},
-        {"general-ready", SetupPane::general,
+        {"general-ready", SetupPane::general, L::updateCheckFailed,
          [&] {
              recogniser->load = [](const auto&) {};
              keyring->store({"Lavena", "anthropic-api-key"}, "key");
-         }},
-        {"recording-off", SetupPane::recording, [] {}},
-        {"recording-on", SetupPane::recording,
+         },
+         L::checkForUpdates},
+        {"recording-off", SetupPane::recording, L::modelReady, [] {}},
+        {"recording-on", SetupPane::recording, [] { return L::autoBlocked(StartBlocker::permissions); },
          [&] {
              services.microphone = PermissionState::denied;
              change([&](LavenaSettings& settings) {
@@ -112,18 +133,12 @@ TEST_F(SetupStatesTests, HaveRoomInTheSmallestWindow) {
                  settings.discoveredApps = {{"long", longName}, {"b", "B"}};
              });
          }},
-        {"recording-loading", SetupPane::recording, loads({Phase::Kind::loading})},
-        {"assistant-key", SetupPane::assistant, [] {}},
-        {"assistant-program-missing", SetupPane::assistant,
-         [&] {
-             change([&](LavenaSettings& settings) {
-                 settings.allowLocalPrograms = true;
-                 settings.chatEngine = "codex";
-             });
-         }},
-        {"assistant-program-found", SetupPane::assistant,
+        {"recording-loading", SetupPane::recording, L::modelLoading, loads({Phase::Kind::loading})},
+        {"assistant-key", SetupPane::assistant, L::effort, [] {}, L::advanced},
+        {"assistant-missing", SetupPane::assistant, [] { return L::engineMissing("codex"); }, allowPrograms},
+        {"assistant-found", SetupPane::assistant, [&] { return L::engineFound("/usr/bin/" + longName); },
          [&] { services.findProgram = [&](ChatEngine) { return "/usr/bin/" + longName; }; }},
-        {"files", SetupPane::files, [] {}},
+        {"files", SetupPane::files, L::dataHelp, [] {}},
     };
     for (const State& state : states) {
         services.microphone = services.screenRecording = PermissionState::granted;
@@ -133,6 +148,16 @@ TEST_F(SetupStatesTests, HaveRoomInTheSmallestWindow) {
             platform::languages::setPreferredForTesting(std::vector<std::string>{language});
             const QScrollArea* area = open(state.pane);
             ASSERT_TRUE(area);
+            if (state.pressed) {
+                waitForText(state.pressed());
+                button(state.pressed())->click();
+            }
+            waitForText(state.expected());
+            // What has just appeared still moves the rest.
+            loop.runUntil([&] {
+                QApplication::processEvents();
+                return cut(*area).empty();
+            });
             EXPECT_THAT(cut(*area), testing::IsEmpty());
             save(*area, std::string(state.name) + "-" + language);
         }

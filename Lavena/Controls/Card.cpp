@@ -47,6 +47,7 @@ CardRow::CardRow(std::string_view title, std::string_view help, QWidget* control
     line->setSpacing(Style::step(3));
     line->addLayout(texts, 1);
     if (control) line->addWidget(control, 0, Qt::AlignVCenter);
+    if (dynamic_cast<Switch*>(control)) line->addSpacing(-Switch::ring); // ends where buttons do
     setTitle(title);
     setHelp(help);
 }

@@ -6,12 +6,6 @@
 
 namespace lavena {
 
-namespace {
-
-constexpr int ring = 3; ///< room for the mark of the keyboard's focus
-
-}
-
 Switch::Switch(std::function<void(bool)> onChange) {
     setCheckable(true);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);

@@ -12,6 +12,7 @@ public:
     explicit Switch(std::function<void(bool)> onChange = {});
 
     QSize sizeHint() const override;
+    static constexpr int ring = 3; ///< room around it, for the mark of the keyboard's focus
 
 protected:
     void paintEvent(QPaintEvent* event) override;

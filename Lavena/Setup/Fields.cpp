@@ -35,8 +35,10 @@ TimeField::TimeField(std::string_view name, std::function<void(int)> onChange) {
 
 void TimeField::setMinutes(std::int64_t minutes) {
     const int known = int(std::clamp<std::int64_t>(minutes, 0, 24 * 60 - 1));
+    const QTime stored(known / 60, known % 60);
+    if (time() == stored) return; // it may be half typed over
     const QSignalBlocker quietly(this);
-    setTime({known / 60, known % 60});
+    setTime(stored);
 }
 void TimeField::wheelEvent(QWheelEvent* event) { event->ignore(); }
 

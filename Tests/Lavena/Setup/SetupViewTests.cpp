@@ -104,7 +104,12 @@ TEST_F(SetupViewTests, FieldsShowWhatIsStoredAndStoreWhatIsChosen) {
     EXPECT_EQ(named<Choice>("Model")->currentIndex(), -1);
     EXPECT_EQ(state().settings, before);
 
-    from->setTime({22, 0});
+    from->setSelectedSection(QTimeEdit::HourSection);
+    press(from, Qt::Key_2, {}, "2");
+    model->update([](LavenaSettings& settings) { settings.showUsage = true; });
+    pump(); // shows the stored time again, and must not end the typing
+    press(from, Qt::Key_2, {}, "2");
+    EXPECT_EQ(from->text().toStdString(), "22:00");
     to->setTime({6, 0});
     named<LineCheckBox>("Zoom")->click();
     EXPECT_THAT(state().settings.autoApps, ElementsAre("slack"));

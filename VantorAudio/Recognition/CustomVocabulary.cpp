@@ -1,14 +1,78 @@
 #include "VantorAudio/Recognition/CustomVocabulary.h"
 
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
 #include "Platform/Text/Forms.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cerrno>
 #include <utility>
 
 namespace vantor {
+
+namespace codepoints = platform::codepoints;
+namespace text = platform::text;
+using platform::Json;
+using platform::JsonRecord;
+using platform::Path;
+
 namespace {
 
 /// Not a number counts as 0.
 float withinUnit(float value) { return value > 1 ? 1 : value > 0 ? value : 0; }
+
+bool isControl(char32_t codePoint) {
+    const auto category = codepoints::category(codePoint);
+    return category == codepoints::Category::control || category == codepoints::Category::format;
+}
+
+bool isUsual(char32_t codePoint) {
+    return codepoints::isLetter(codePoint) || codepoints::isMark(codePoint) ||
+           codepoints::isWhiteSpace(codePoint) || codePoint == '-' || codePoint == '\'';
+}
+
+struct Cleaned {
+    std::string text;
+    std::vector<std::string> warnings;
+};
+
+Cleaned sanitizeVocabularyTerm(std::string_view term) {
+    std::u32string letters = platform::utf8::codePoints(term);
+    std::vector<std::string> warnings;
+    if (std::ranges::any_of(letters, isControl)) {
+        warnings.emplace_back("contains control characters");
+        std::erase_if(letters, [](char32_t letter) {
+            return letter != ' ' && text::isSpace(letter, text::Space::blanksAndBreaks);
+        });
+    }
+    std::string cleaned = platform::utf8::fromCodePoints(letters);
+    if (!text::equal(text::withoutMarks(cleaned), cleaned))
+        warnings.emplace_back("contains diacritics - consider adding ASCII alias");
+    if (std::ranges::any_of(letters, [](char32_t letter) {
+            return codepoints::category(letter) == codepoints::Category::decimalNumber;
+        }))
+        warnings.emplace_back("contains numbers");
+    if (!std::ranges::all_of(letters, isUsual)) warnings.emplace_back("contains unusual characters");
+    return {std::move(cleaned), std::move(warnings)};
+}
+
+template<class Texts>
+std::vector<std::string> cleanedAliases(const Texts& aliases) {
+    std::vector<std::string> cleaned;
+    for (const auto& alias : aliases)
+        if (std::string text = sanitizeVocabularyTerm(alias).text; !text.empty())
+            cleaned.push_back(std::move(text));
+    return cleaned;
+}
+
+std::string_view trimmed(std::string_view line) { return text::trimmed(line, text::Space::blanksAndBreaks); }
 
 } // namespace
 
@@ -24,6 +88,104 @@ CustomVocabularyTerm::CustomVocabularyTerm(std::string canonical, std::optional<
       ctcTokenIds(std::move(ctcTokens)),
       textLowercased(platform::text::lowercased(text)) {
     if (similarity) minSimilarity = withinUnit(*similarity);
+}
+
+CustomVocabularyTerm CustomVocabularyTerm::fromJson(const Json& json) {
+    const JsonRecord record(json);
+    return CustomVocabularyTerm(
+        record.required<std::string>("text"), record.optional<float>("weight"),
+        record.valueOr("aliases", std::vector<std::string>()), record.optional<std::vector<int>>("tokenIds"),
+        record.optional<std::vector<int>>("ctcTokenIds"), record.optional<float>("minSimilarity"));
+}
+
+Json CustomVocabularyTerm::toJson() const {
+    Json json = Json::object({{"text", text}});
+    if (weight) json.set("weight", *weight);
+    if (!aliases.empty()) json.set("aliases", aliases);
+    if (tokenIds) json.set("tokenIds", *tokenIds);
+    if (ctcTokenIds) json.set("ctcTokenIds", *ctcTokenIds);
+    if (minSimilarity) json.set("minSimilarity", *minSimilarity);
+    return json;
+}
+
+CustomVocabularyConfig CustomVocabularyConfig::fromJson(const Json& json) {
+    const JsonRecord record(json);
+    CustomVocabularyConfig config;
+    config.alpha = record.optional<float>("alpha");
+    for (const Json& term : record.required<std::vector<Json>>("terms"))
+        config.terms.push_back(CustomVocabularyTerm::fromJson(term));
+    config.minCtcScore = record.optional<float>("minCtcScore");
+    config.minSimilarity = record.optional<float>("minSimilarity");
+    config.minCombinedConfidence = record.optional<float>("minCombinedConfidence");
+    config.minTermLength = record.optional<int>("minTermLength");
+    return config;
+}
+
+Json CustomVocabularyConfig::toJson() const {
+    Json::Array list;
+    for (const CustomVocabularyTerm& term : terms) list.push_back(term.toJson());
+    Json json = Json(Json::Object{});
+    if (alpha) json.set("alpha", *alpha);
+    json.set("terms", std::move(list));
+    if (minCtcScore) json.set("minCtcScore", *minCtcScore);
+    if (minSimilarity) json.set("minSimilarity", *minSimilarity);
+    if (minCombinedConfidence) json.set("minCombinedConfidence", *minCombinedConfidence);
+    if (minTermLength) json.set("minTermLength", *minTermLength);
+    return json;
+}
+
+CustomVocabularyContext CustomVocabularyContext::loadVocabularyFile(const Path& file) {
+    const std::string content = platform::files::read(file);
+    const std::size_t first = content.find_first_not_of(" \t\n\r");
+    return first != content.npos && content[first] == '{' ? load(file) : loadFromSimpleFormat(file);
+}
+
+CustomVocabularyContext CustomVocabularyContext::load(const Path& file) {
+    const AppLogger logger("CustomVocabulary");
+    CustomVocabularyConfig config =
+        CustomVocabularyConfig::fromJson(Json::parse(platform::files::read(file)));
+    CustomVocabularyContext vocabulary;
+    for (CustomVocabularyTerm& term : config.terms) {
+        Cleaned cleaned = sanitizeVocabularyTerm(term.text);
+        if (!cleaned.warnings.empty())
+            logger.warning(fmt::format("Term '{}': {}", term.text, text::joined(cleaned.warnings, ", ")));
+        if (cleaned.text.empty()) {
+            logger.warning(fmt::format("Term '{}' is empty after sanitization, skipping", term.text));
+            continue;
+        }
+        vocabulary.terms.emplace_back(std::move(cleaned.text), term.weight, cleanedAliases(term.aliases),
+                                      std::move(term.tokenIds), std::move(term.ctcTokenIds),
+                                      term.minSimilarity);
+    }
+    vocabulary.alpha = config.alpha.value_or(vocabulary.alpha);
+    vocabulary.minCtcScore = config.minCtcScore.value_or(vocabulary.minCtcScore);
+    vocabulary.minSimilarity = config.minSimilarity.value_or(vocabulary.minSimilarity);
+    vocabulary.minCombinedConfidence =
+        config.minCombinedConfidence.value_or(vocabulary.minCombinedConfidence);
+    vocabulary.minTermLength = config.minTermLength.value_or(vocabulary.minTermLength);
+    return vocabulary;
+}
+
+CustomVocabularyContext CustomVocabularyContext::loadFromSimpleFormat(const Path& file) {
+    const std::string content = platform::files::read(file);
+    if (!platform::utf8::isValid(content)) throw platform::FileError("read as UTF-8", file, EILSEQ);
+    std::string_view rest = content;
+    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+    if (rest.starts_with(byteOrderMark)) rest.remove_prefix(byteOrderMark.size());
+
+    CustomVocabularyContext vocabulary;
+    for (std::string_view line : text::lines(rest)) {
+        line = trimmed(line);
+        if (line.empty() || line.starts_with('#')) continue;
+        const std::size_t colon = line.find(':');
+        std::string term = sanitizeVocabularyTerm(trimmed(line.substr(0, colon))).text;
+        if (term.empty()) continue;
+        std::vector<std::string_view> aliases;
+        if (colon != line.npos) aliases = text::split(line.substr(colon + 1), ",");
+        for (std::string_view& alias : aliases) alias = trimmed(alias);
+        vocabulary.terms.emplace_back(std::move(term), 10.f, cleanedAliases(aliases));
+    }
+    return vocabulary;
 }
 
 } // namespace vantor

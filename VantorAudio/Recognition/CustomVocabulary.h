@@ -1,8 +1,14 @@
 #pragma once
 
+#include "Platform/System/Path.h"
+
 #include <optional>
 #include <string>
 #include <vector>
+
+namespace platform {
+class Json;
+}
 
 namespace vantor {
 
@@ -22,6 +28,8 @@ struct CustomVocabularyTerm {
     std::optional<float> minSimilarity;          ///< 0 to 1
     std::string textLowercased;                  ///< made from `text`
 
+    static CustomVocabularyTerm fromJson(const platform::Json& json);
+    platform::Json toJson() const;
     bool operator==(const CustomVocabularyTerm&) const = default;
 };
 
@@ -34,7 +42,30 @@ struct CustomVocabularyContext {
     float minCombinedConfidence = 0.54f;
     int minTermLength = 3; ///< characters; shorter terms are passed over
 
+    /// Reads either kind of vocabulary file: one that begins with "{" is JSON. Terms and aliases are cleaned;
+    /// those of which nothing is left are passed over. Throws platform::FileError and platform::JsonError.
+    static CustomVocabularyContext loadVocabularyFile(const platform::Path& file);
+    /// A CustomVocabularyConfig. Says in the log what is unusual about a term.
+    static CustomVocabularyContext load(const platform::Path& file);
+    /// A term a line, with its aliases if it has any: "Lavena: la vena, lavenna". Lines that begin with "#"
+    /// are comments. Every term gets the weight 10.
+    static CustomVocabularyContext loadFromSimpleFormat(const platform::Path& file);
+
     bool operator==(const CustomVocabularyContext&) const = default;
+};
+
+/// The same as it stands in a JSON file.
+struct CustomVocabularyConfig {
+    std::optional<float> alpha;
+    std::vector<CustomVocabularyTerm> terms;
+    std::optional<float> minCtcScore;
+    std::optional<float> minSimilarity;
+    std::optional<float> minCombinedConfidence;
+    std::optional<int> minTermLength;
+
+    static CustomVocabularyConfig fromJson(const platform::Json& json);
+    platform::Json toJson() const;
+    bool operator==(const CustomVocabularyConfig&) const = default;
 };
 
 } // namespace vantor

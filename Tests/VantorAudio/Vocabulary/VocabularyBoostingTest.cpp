@@ -1,0 +1,216 @@
+#include "VantorAudio/Vocabulary/VocabularyBoostingSession.h"
+
+#include "Platform/Json/Json.h"
+#include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Recognition/AsrModelsError.h"
+#include "VantorAudio/Transducer/AsrManager.h"
+#include "VantorAudio/Vocabulary/CanaryKeywordBooster.h"
+#include "VantorAudio/Vocabulary/CtcDecoding.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+using platform::Json;
+using platform::Path;
+using testing::ElementsAre;
+using testing::IsEmpty;
+namespace files = platform::files;
+
+namespace {
+
+constexpr auto folderName = "parakeet-ctc-110m-coreml";
+const Path resources = test::resources() / "tdt-mini";
+
+std::vector<float> recording(const std::string& name) {
+    return AudioConverter().resampleAudioFile(resources / "speech" / name);
+}
+
+ASRResult hear(const std::vector<float>& samples) {
+    static const AsrManager recognizer(
+        {}, AsrModels::loadLocal(resources / "parakeet-tdt-0.6b-v2", {.version = AsrModelVersion::v2}));
+    TdtDecoderState state(recognizer.decoderLayerCount());
+    return recognizer.transcribe(samples, state);
+}
+
+const CtcModels& ctcModels() {
+    static const CtcModels models = CtcModels::loadDirect(resources / folderName, CtcModelVariant::ctc110m);
+    return models;
+}
+
+CustomVocabularyContext vocabularyOf(const std::vector<std::string>& terms) {
+    CustomVocabularyContext vocabulary;
+    for (const std::string& term : terms) vocabulary.terms.emplace_back(term);
+    return vocabulary;
+}
+
+std::string boosted(const std::string& name, const std::vector<std::string>& terms) {
+    const std::vector<float> samples = recording(name);
+    const ASRResult heard = hear(samples);
+    const VocabularyBoostingSession session(vocabularyOf(terms), ctcModels());
+    const auto result = session.rescore(heard.text, *heard.tokenTimings, samples);
+    return result ? result->text : heard.text;
+}
+
+} // namespace
+
+class VocabularyBoosting : public HubTest {
+protected:
+    const Path folder = root / folderName;
+
+    static std::map<std::string, std::string> hubFiles() {
+        std::map<std::string, std::string> contents;
+        files::walk(resources / folderName, [&](const Path& path, const files::Info& info) {
+            if (info.isFile)
+                contents[path.lexically_relative(resources / folderName).string()] = files::read(path);
+            return files::Walk::into;
+        });
+        return contents;
+    }
+};
+
+TEST_F(VocabularyBoosting, FromTheHubToABoostedText) {
+    server.add("VantorInference/parakeet-ctc-110m-coreml", hubFiles());
+    files::write(root / "terms.txt", "Tuesday\nMaria\nmeeting: meting\n");
+    const std::vector<float> samples = recording("en-boost.wav");
+    const ASRResult heard = hear(samples);
+    EXPECT_EQ(heard.text, "Anna will help us on Thuesday.");
+
+    const CtcModels models = CtcModels::downloadAndLoad(CtcModelVariant::ctc110m, folder);
+    const auto vocabulary = CustomVocabularyContext::loadVocabularyFile(root / "terms.txt");
+    const VocabularyBoostingSession session(vocabulary, models);
+    const auto boosted = session.rescore(heard.text, *heard.tokenTimings, samples);
+    EXPECT_EQ(boosted->text, "Anna will help us on Tuesday.");
+
+    EXPECT_TRUE(boosted->wasModified);
+    EXPECT_THAT(boosted->detectedTerms, ElementsAre("Tuesday"));
+    ASSERT_EQ(boosted->replacements.size(), 1u);
+    EXPECT_EQ(boosted->replacements[0].originalWord, "Thuesday.");
+    EXPECT_EQ(boosted->replacements[0].replacementWord, "Tuesday");
+}
+
+TEST_F(VocabularyBoosting, MendsWhatWasMisheardAndLeavesTheRestAlone) {
+    EXPECT_EQ(boosted("pl-boost.wav", {"dziesiątej", "poniedziałek", "Marek"}),
+              "Proszę zamknąć plan o dziesiątej.");
+    // Whatever the terms are, spoken or not, nothing that is right may change.
+    const std::vector<std::vector<std::string>> vocabularies{
+        {"Anna", "Tuesday", "interview", "Wednesday", "fifteen minutes", "Marek", "dziesiątej"},
+        {"Annah", "budgie", "reporter", "szkolnie", "Piotrek", "message board", "training plan", "czwarta",
+         "meetings", "Maria Nowak", "eleventh"}};
+    const Json expected = Json::parse(files::read(resources / "speech/expected.json"));
+    for (const auto& [name, speech] : *expected.object()) {
+        if (name.ends_with(".flac") || name.find("boost") != name.npos) continue;
+        for (const auto& terms : vocabularies)
+            EXPECT_EQ(boosted(name, terms), *speech.find("spoken")->string()) << name;
+    }
+}
+
+TEST_F(VocabularyBoosting, HearsTermsWhereTheyAreSpoken) {
+    const Json expected = Json::parse(files::read(resources / "speech/terms.json"));
+    const CtcKeywordSpotter spotter(ctcModels(), 1024);
+    const CtcTokenizer tokenizer = CtcTokenizer::load(resources / folderName);
+    for (const auto& [name, json] : *expected.object()) {
+        SCOPED_TRACE(name);
+        const platform::JsonRecord speech(json);
+        CustomVocabularyContext vocabulary;
+        const auto terms = speech.records("terms");
+        for (const auto& term : terms) {
+            const auto text = term.required<std::string>("text");
+            EXPECT_EQ(tokenizer.encode(text), term.required<std::vector<int>>("ids"));
+            vocabulary.terms.emplace_back(text);
+            vocabulary.terms.back().ctcTokenIds = tokenizer.encode(text);
+        }
+        const auto spotted = spotter.spotKeywordsWithLogProbs(recording(name), vocabulary);
+        EXPECT_EQ(ctcGreedyDecode(spotted.logProbs, ctcModels().vocabulary, 1024),
+                  speech.required<std::string>("greedy"));
+        EXPECT_EQ(int(spotted.logProbs.size()), speech.required<int>("frames"));
+        EXPECT_NEAR(spotted.frameDuration, speech.required<double>("secondsPerFrame"), 1e-6);
+        for (const auto& term : terms) {
+            const auto ids = term.required<std::vector<int>>("ids");
+            const auto best =
+                spotter.ctcWordSpotConstrained(spotted.logProbs, ids, -5, int(spotted.logProbs.size()));
+            EXPECT_NEAR(best.score, term.required<float>("score"), 0.02);
+            EXPECT_EQ(best.startFrame, term.required<int>("firstFrame"));
+            EXPECT_NEAR(best.endFrame, term.required<int>("end"), 1); // the list counts some a frame longer
+        }
+    }
+}
+
+TEST_F(VocabularyBoosting, TranscriptsWithoutTimes) {
+    const CanaryKeywordBooster::Settings settings{
+        .minScore = -5, .minSimilarity = 0.6f, .insertOnMiss = true, .insertScoreFloor = -2};
+    const CanaryKeywordBooster booster({ctcModels(), 1024}, CtcTokenizer::load(resources / folderName),
+                                       settings);
+    const std::vector<float> samples = recording("en-boost.wav");
+    for (const auto& [transcript, text, applied] :
+         std::vector<std::tuple<std::string, std::string, std::vector<std::string>>>{
+             {"Anna  will help us on Thuesday.", "Anna will help us on Tuesday", {"Tuesday"}},
+             {"anna will help us on TUESDAY.", "anna will help us on TUESDAY.", {}},
+             {"will help us on Tuesday.", "will Anna help us on Tuesday.", {"Anna"}},
+             {"", "", {}}}) {
+        const auto result =
+            booster.boost(transcript, samples, vocabularyOf({"Tuesday", "Anna", "meeting", "ANNA"}));
+        EXPECT_EQ(result.text, text);
+        EXPECT_THAT(result.applied, testing::ElementsAreArray(applied));
+        EXPECT_THAT(result.detected, ElementsAre("Anna", "Tuesday"));
+    }
+    const auto nothing = booster.boost("As  it was.", samples, vocabularyOf({"meeting"}));
+    EXPECT_EQ(nothing, (CanaryKeywordBooster::Result{"As  it was.", {}, {}}));
+}
+
+TEST_F(VocabularyBoosting, ASessionSaysWhatItCantUse) {
+    CtcModels models = ctcModels();
+    const VocabularyBoostingSession session(vocabularyOf({"Tuesday", "", "Anna"}), models);
+    EXPECT_EQ(session.vocabulary().terms.size(), 2u);
+    EXPECT_TRUE(logged("Tokenized 2 vocabulary term(s) with the CTC tokenizer"));
+    EXPECT_TRUE(logged("Vocabulary term '' produced no CTC tokens; dropped"));
+    EXPECT_EQ(session.rescore("text", {}, std::vector<float>(16000)), std::nullopt);
+
+    // Nothing is heard in silence, and an empty vocabulary finds nothing.
+    const std::vector<TokenTiming> tokens{{"▁Tuesday", 4, 0.2, 0.6, 0.9f}};
+    EXPECT_EQ(session.rescore("Tuesday", tokens, std::vector<float>(16000)), std::nullopt);
+    const VocabularyBoostingSession empty({}, models);
+    EXPECT_EQ(empty.rescore("Tuesday", tokens, recording("en-boost.wav")), std::nullopt);
+    EXPECT_TRUE(logged("Vocabulary boosting configured with no usable terms; rescoring will be a no-op"));
+
+    models.vocabulary.clear();
+    EXPECT_THROW(VocabularyBoostingSession(vocabularyOf({"Tuesday"}), models), AsrModelsError);
+}
+
+TEST_F(VocabularyBoosting, ModelsAreCompleteOrMissing) {
+    auto published = hubFiles();
+    server.add("VantorInference/parakeet-ctc-110m-coreml", published);
+    EXPECT_FALSE(CtcModels::modelsExist(folder));
+    std::vector<double> fractions;
+    std::vector<DownloadPhase> phases;
+    const auto note = [&](const DownloadProgress& progress) {
+        fractions.push_back(progress.fractionCompleted);
+        phases.push_back(progress.phase);
+    };
+    EXPECT_EQ(CtcModels::download(CtcModelVariant::ctc110m, folder, false, note), folder);
+    EXPECT_TRUE(std::ranges::is_sorted(fractions));
+    EXPECT_EQ(fractions.back(), 1);
+    EXPECT_EQ(std::ranges::count(phases, DownloadPhase(downloadPhase::Compiling{})), 1);
+
+    const std::size_t asked = server.hub.requests().size();
+    CtcModels::download(CtcModelVariant::ctc110m, folder);
+    EXPECT_EQ(server.hub.requests().size(), asked);
+    for (const char* file : {"vocab.json", "tokenizer.json", "AudioEncoder.mlmodelc/weights/weight.bin"}) {
+        files::remove(folder / file);
+        EXPECT_EQ(CtcModels::load(folder, CtcModelVariant::ctc110m).vocabulary.size(), 1024u) << file;
+        EXPECT_TRUE(CtcModels::modelsExist(folder)) << file;
+    }
+
+    // What the caller keeps beside the models stays, also when all is fetched anew.
+    const Path documents = root / "documents";
+    files::createFolder(documents);
+    files::write(documents / "letter.txt", "mine");
+    EXPECT_EQ(CtcModels::download(CtcModelVariant::ctc110m, documents, true), folder);
+    EXPECT_EQ(files::read(documents / "letter.txt"), "mine");
+
+    published.erase("vocab.json");
+    server.add("VantorInference/parakeet-ctc-110m-coreml", published, std::string(40, 'b'));
+    EXPECT_ANY_THROW(CtcModels::download(CtcModelVariant::ctc110m, root / "other" / folderName));
+    EXPECT_THROW(CtcModels::loadDirect(root / "nowhere", CtcModelVariant::ctc110m), AsrModelsError);
+}

@@ -1,0 +1,107 @@
+#include "VantorAudio/Vocabulary/ARPALanguageModel.h"
+
+#include "Platform/System/Files.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Vocabulary/FloatText.h"
+
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace vantor {
+
+namespace {
+
+/// The lines of a file that may be larger than memory.
+class ARPALineReader {
+public:
+    explicit ARPALineReader(const platform::Path& path) : file_(path, platform::File::Mode::read) {}
+
+    /// Without the line break. Nothing behind the last line.
+    std::optional<std::string_view> readLine() {
+        for (std::size_t searched = begin_;;) {
+            const std::size_t end = buffer_.find('\n', searched);
+            if (end != buffer_.npos) return take(end, end + 1);
+            searched = buffer_.size() - begin_;
+            buffer_.erase(0, begin_);
+            begin_ = 0;
+            constexpr std::size_t chunkSize = 65536;
+            const std::size_t known = buffer_.size();
+            buffer_.resize(known + chunkSize);
+            const std::size_t count = file_.read(buffer_.data() + known, chunkSize);
+            buffer_.resize(known + count);
+            if (count > 0) continue;
+            return buffer_.empty() ? std::nullopt : std::optional(take(known, known));
+        }
+    }
+
+private:
+    std::string_view take(std::size_t end, std::size_t next) {
+        const std::size_t begin = std::exchange(begin_, next);
+        return std::string_view(buffer_).substr(begin, end - begin);
+    }
+
+    platform::File file_;
+    std::string buffer_;
+    std::size_t begin_ = 0; ///< of what was not returned yet
+};
+
+ARPALineReader open(const platform::Path& file) {
+    try {
+        return ARPALineReader(file);
+    } catch (const platform::FileError&) {
+        throw ARPAError(ARPAError::Case::cannotOpen, "Cannot open ARPA file: " + file.string());
+    }
+}
+
+/// 0 without a number there.
+float naturalLogarithm(const std::vector<std::string_view>& fields, std::size_t index) {
+    return index < fields.size() ? parseFloat(fields[index]).value_or(0) * ARPALanguageModel::log10ToNat : 0;
+}
+
+} // namespace
+
+ARPALanguageModel ARPALanguageModel::load(const platform::Path& file) {
+    const AppLogger logger("ARPALanguageModel");
+    ARPALineReader reader = open(file);
+    ARPALanguageModel model;
+    std::string section;
+    while (const auto read = reader.readLine()) {
+        const std::string_view line = platform::text::trimmed(*read, platform::text::Space::blanksAndBreaks);
+        if (line.empty() || line.starts_with("\\data\\") || line.starts_with("ngram ")) continue;
+        if (line == "\\end\\") break;
+        if (line.starts_with('\\')) {
+            section = line;
+            continue;
+        }
+        const auto fields = platform::text::split(line, "\t");
+        if (!platform::utf8::isValid(line) || !parseFloat(fields[0])) {
+            logger.warning("Skipping malformed ARPA line: " + platform::utf8::repaired(line));
+            continue;
+        }
+        const float logProb = naturalLogarithm(fields, 0);
+        if (section == "\\1-grams:" && fields.size() >= 2)
+            model.unigrams[std::string(fields[1])] = {logProb, naturalLogarithm(fields, 2)};
+        else if (section == "\\2-grams:" && fields.size() >= 3)
+            model.bigrams[std::string(fields[1])][std::string(fields[2])] = {logProb,
+                                                                             naturalLogarithm(fields, 3)};
+    }
+    return model;
+}
+
+float ARPALanguageModel::score(const std::string& word, const std::optional<std::string>& previous) const {
+    float backoff = 0;
+    if (previous) {
+        if (const auto after = bigrams.find(*previous); after != bigrams.end())
+            if (const auto pair = after->second.find(word); pair != after->second.end())
+                return pair->second.logProb;
+        if (const auto known = unigrams.find(*previous); known != unigrams.end())
+            backoff = known->second.backoff;
+    }
+    const auto alone = unigrams.find(word);
+    return backoff + (alone == unigrams.end() ? unkLogProb : alone->second.logProb);
+}
+
+} // namespace vantor

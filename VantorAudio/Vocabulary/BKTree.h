@@ -1,0 +1,39 @@
+#pragma once
+
+#include "VantorAudio/Recognition/CustomVocabulary.h"
+
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vantor {
+
+/// Finds the terms that are within a few edits of a word, without looking at all of them. Letter case doesn't
+/// count. Never changes: any thread.
+class BKTree {
+public:
+    explicit BKTree(std::span<const CustomVocabularyTerm> terms);
+
+    bool isEmpty() const { return nodes_.empty(); }
+    int count() const { return int(nodes_.size()); }
+
+    struct SearchResult {
+        CustomVocabularyTerm term;
+        std::string normalizedText; ///< the term in lower case
+        int distance = 0;           ///< characters to insert, remove or replace
+        bool operator==(const SearchResult&) const = default;
+    };
+    /// In no particular order.
+    std::vector<SearchResult> search(std::string_view query, int maxDistance) const;
+
+private:
+    struct Node {
+        CustomVocabularyTerm term;
+        std::map<int, std::size_t> children; ///< by their distance; equal texts form a chain at 0
+    };
+    std::vector<Node> nodes_; ///< the root first
+};
+
+} // namespace vantor

@@ -1,0 +1,116 @@
+#include "VantorAudio/Vocabulary/CanaryKeywordBooster.h"
+
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Vocabulary/ContextBiasingConstants.h"
+#include "VantorAudio/Vocabulary/VocabularyText.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <optional>
+
+namespace vantor {
+
+using Detection = CtcKeywordSpotter::KeywordDetection;
+using Words = std::vector<std::string>;
+
+namespace {
+
+Words wordsOf(std::string_view text) {
+    const auto pieces = VocabularyText::words(text);
+    return {pieces.begin(), pieces.end()};
+}
+
+/// Lower case, without punctuation.
+std::string normalize(std::string_view text) {
+    std::u32string letters = platform::utf8::codePoints(platform::text::lowercased(text));
+    std::erase_if(letters, platform::codepoints::isPunctuation);
+    return platform::utf8::fromCodePoints(letters);
+}
+
+/// Each term where it was heard best.
+std::vector<Detection> bestOfEachTerm(std::vector<Detection> detections, float minScore) {
+    std::vector<Detection> best;
+    for (Detection& detection : detections) {
+        if (!(detection.score >= minScore)) continue;
+        const auto known = std::ranges::find(best, detection.term.textLowercased, [](const Detection& other) {
+            return other.term.textLowercased;
+        });
+        if (known == best.end())
+            best.push_back(std::move(detection));
+        else if (detection.score > known->score)
+            *known = std::move(detection);
+    }
+    return best;
+}
+
+struct Place {
+    std::size_t first = 0;
+    float similarity = -1; ///< below 0 where there are too few words
+};
+Place mostSimilarWords(const Words& words, std::size_t count, const std::string& term) {
+    Place best;
+    for (std::size_t first = 0; first + count <= words.size(); ++first) {
+        const std::string phrase = VocabularyText::joinedWords(std::span(words).subspan(first, count));
+        const float similarity = VocabularyText::stringSimilarity(normalize(phrase), term);
+        if (similarity > best.similarity) best = {first, similarity};
+    }
+    return best;
+}
+
+} // namespace
+
+CanaryKeywordBooster CanaryKeywordBooster::load(const Settings& settings) {
+    const CtcModels models = CtcModels::downloadAndLoad(CtcModelVariant::ctc110m);
+    return {{models, ContextBiasingConstants::defaultBlankId}, CtcTokenizer::load(), settings};
+}
+
+CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& transcript,
+                                                         std::span<const float> audioSamples,
+                                                         CustomVocabularyContext vocabulary) const {
+    for (CustomVocabularyTerm& term : vocabulary.terms)
+        if (!term.ctcTokenIds || term.ctcTokenIds->empty()) term.ctcTokenIds = tokenizer_.encode(term.text);
+    auto spotted = spotter_.spotKeywordsWithLogProbs(audioSamples, vocabulary, settings_.minScore);
+    std::vector<Detection> candidates = bestOfEachTerm(std::move(spotted.detections), settings_.minScore);
+    Result result{transcript, {}, {}};
+    if (candidates.empty()) return result;
+    for (const Detection& candidate : candidates) result.detected.push_back(candidate.term.text);
+    std::ranges::sort(result.detected);
+
+    // Long terms first: short ones may be a part of them.
+    std::ranges::stable_sort(candidates, std::greater(), [](const Detection& candidate) {
+        return std::pair(VocabularyText::words(candidate.term.text).size(), candidate.score);
+    });
+    const double duration =
+        std::max(double(audioSamples.size()) / ASRConstants::sampleRate, 0.001); // seconds
+    Words words = wordsOf(transcript);
+    for (const auto& [term, score, totalFrames, startFrame, endFrame, startTime, endTime] : candidates) {
+        if (platform::text::lowercased(VocabularyText::joinedWords(words)).find(term.textLowercased) !=
+            std::string::npos)
+            continue;
+        const Words termWords = wordsOf(term.text);
+        const std::size_t count = std::max<std::size_t>(termWords.size(), 1);
+        const Place best = mostSimilarWords(words, count, term.textLowercased);
+        std::size_t position = best.first;
+        if (best.similarity >= std::max(settings_.minSimilarity, 0.f) &&
+            best.similarity < settings_.maxSimilarity) {
+            const auto first = words.begin() + std::ptrdiff_t(position);
+            words.erase(first, first + std::ptrdiff_t(count));
+        } else if (settings_.insertOnMiss && score >= settings_.insertScoreFloor && !words.empty()) {
+            const double share = std::clamp(startTime / duration, 0.0, 1.0);
+            position = std::size_t(std::round(share * double(words.size())));
+        } else {
+            continue;
+        }
+        words.insert(words.begin() + std::ptrdiff_t(position), termWords.begin(), termWords.end());
+        result.applied.push_back(term.text);
+    }
+    result.text = VocabularyText::joinedWords(words);
+    return result;
+}
+
+} // namespace vantor

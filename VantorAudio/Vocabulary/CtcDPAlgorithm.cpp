@@ -1,0 +1,114 @@
+#include "VantorAudio/Vocabulary/CtcDPAlgorithm.h"
+
+#include "VantorAudio/Vocabulary/ContextBiasingConstants.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+namespace vantor::CtcDPAlgorithm {
+
+namespace {
+
+constexpr float unreachable = std::numeric_limits<float>::lowest();
+
+/// The best way to have come to one symbol of the term.
+struct State {
+    float score = unreachable;
+    int start = 0, end = 0;
+};
+
+float emission(const std::vector<float>& row, int token, float otherwise) {
+    return token >= 0 && std::size_t(token) < row.size() ? row[std::size_t(token)] : otherwise;
+}
+
+} // namespace
+
+int nonWildcardCount(std::span<const int> keywordTokens) {
+    return int(std::ranges::count_if(
+        keywordTokens, [](int token) { return token != ContextBiasingConstants::wildcardTokenId; }));
+}
+
+TerminalStates terminalStates(CtcRows logProbs, std::span<const int> tokens, int blankId) {
+    const std::size_t boundaries = logProbs.size() + 1;
+    TerminalStates result{std::vector<float>(boundaries, tokens.empty() ? 0 : unreachable),
+                          std::vector<int>(boundaries), std::vector<int>(boundaries)};
+    if (tokens.empty()) return result;
+
+    // Blanks have the even places, tokens the odd ones.
+    std::vector<State> previous(2 * tokens.size() + 1), current(previous.size());
+    previous[0] = {0, 0, 0};
+    for (std::size_t boundary = 1; boundary < boundaries; ++boundary) {
+        const std::vector<float>& row = logProbs[boundary - 1];
+        const float blank = emission(row, blankId, 0);
+        current[0] = {0, int(boundary), 0}; // a term may begin anywhere
+        for (std::size_t place = 1; place < previous.size(); ++place) {
+            const bool isToken = place % 2 == 1;
+            const std::size_t index = place / 2;
+            const State* best = &previous[place];
+            if (previous[place - 1].score > best->score) best = &previous[place - 1];
+            if (isToken && index > 0 && tokens[index] != tokens[index - 1] &&
+                previous[place - 2].score > best->score)
+                best = &previous[place - 2];
+            if (best->score <= unreachable / 2) {
+                current[place] = {};
+                continue;
+            }
+            const float cost = !isToken ? blank
+                               : tokens[index] == ContextBiasingConstants::wildcardTokenId
+                                   ? 0
+                                   : emission(row, tokens[index], unreachable);
+            current[place] = {best->score + cost, best->start, isToken ? int(boundary) : best->end};
+        }
+        const State& token = current[current.size() - 2];
+        const State& last = token.score >= current.back().score ? token : current.back();
+        result.scores[boundary] = last.score;
+        result.starts[boundary] = last.start;
+        result.ends[boundary] = last.end;
+        std::swap(previous, current);
+    }
+    return result;
+}
+
+std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> tokens, float minScore,
+                                       bool mergeOverlap, int blankId) {
+    if (tokens.empty() || logProbs.size() < tokens.size()) return {};
+    const TerminalStates states = terminalStates(logProbs, tokens, blankId);
+    const float count = float(std::max(1, nonWildcardCount(tokens)));
+    const std::size_t first = tokens.size(), end = states.scores.size();
+    const auto matchAt = [&](std::size_t at) {
+        return Match{states.scores[at] / count, states.starts[at], states.ends[at]};
+    };
+
+    std::vector<Match> matches;
+    std::size_t best = 0;
+    float bestScore = unreachable;
+    for (std::size_t at = first; at < end; ++at) {
+        const float score = matchAt(at).score;
+        const float left = at == first ? unreachable : matchAt(at - 1).score;
+        const float right = at + 1 == end ? unreachable : matchAt(at + 1).score;
+        if (left <= score && right < score && score >= minScore) matches.push_back(matchAt(at));
+        if (score > bestScore) {
+            best = at;
+            bestScore = score;
+        }
+    }
+    if (matches.empty() && best > 0 && bestScore >= minScore) matches.push_back(matchAt(best));
+    if (!mergeOverlap) return matches;
+
+    std::ranges::stable_sort(matches, {}, &Match::startFrame);
+    std::vector<Match> merged;
+    for (const Match& match : matches) {
+        if (merged.empty() || merged.back().endFrame < match.startFrame) {
+            merged.push_back(match);
+            continue;
+        }
+        Match& last = merged.back();
+        const int endFrame = std::max(last.endFrame, match.endFrame);
+        if (match.score > last.score) last = match;
+        last.endFrame = endFrame;
+    }
+    return merged;
+}
+
+} // namespace vantor::CtcDPAlgorithm

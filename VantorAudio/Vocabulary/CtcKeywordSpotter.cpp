@@ -1,0 +1,213 @@
+#include "VantorAudio/Vocabulary/CtcKeywordSpotter.h"
+
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/Characters.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/LogitsArgmax.h"
+#include "VantorAudio/Vocabulary/ContextBiasingConstants.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+namespace vantor {
+
+namespace constants = ContextBiasingConstants;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+namespace {
+
+constexpr float impossible = -std::numeric_limits<float>::infinity();
+constexpr std::size_t maxModelSamples = ASRConstants::maxModelSamples;
+constexpr std::size_t chunkOverlapSamples = 32'000;
+
+void logSoftmax(std::vector<float>& row, float temperature) {
+    if (row.empty()) return;
+    if (temperature != 1)
+        for (float& value : row) value /= temperature;
+    const float greatest = *std::ranges::max_element(row);
+    float sum = 0;
+    for (const float value : row) sum += std::exp(value - greatest);
+    const float logSum = greatest + std::log(sum);
+    for (float& value : row) value -= logSum;
+}
+
+bool areProbabilities(const std::vector<float>& row) {
+    // Half precision is all that some models have.
+    return std::ranges::all_of(row, [](float value) { return value >= 0; }) &&
+           std::abs(std::accumulate(row.begin(), row.end(), 0.f) - 1) < 0.02f;
+}
+
+/// [1, frames, tokens], also of an encoder that gives [1, tokens, 1, frames].
+MLMultiArray framesOf(const MLMultiArray& output) {
+    const auto &shape = output.shape(), &strides = output.strides();
+    if (shape.size() == 3) return output;
+    if (shape.size() != 4)
+        throw ASRError::processingFailed(fmt::format("Unexpected CTC output rank: {}", shape));
+    return {std::shared_ptr<void>(output.memory(), output.dataPointer()),
+            {1, shape[3], shape[1]},
+            output.dataType(),
+            {strides[0], strides[3], strides[1]}};
+}
+
+/// The mean of two probabilities.
+float average(float a, float b) {
+    const float greater = std::max(a, b);
+    if (greater == impossible) return impossible;
+    return greater + std::log(std::exp(a - greater) + std::exp(b - greater)) - std::log(2.f);
+}
+
+/// Appends the next window, whose first `overlap` rows are the last ones again.
+void stitch(CtcLogProbs& rows, CtcLogProbs&& window, std::size_t overlap) {
+    overlap = std::min({overlap, rows.size(), window.size()});
+    for (std::size_t i = 0; i < overlap; ++i) {
+        std::vector<float>& row = rows[rows.size() - overlap + i];
+        std::transform(row.begin(), row.end(), window[i].begin(), row.begin(), average);
+    }
+    std::move(window.begin() + std::ptrdiff_t(overlap), window.end(), std::back_inserter(rows));
+}
+
+} // namespace
+
+std::span<const int> ctcTokensOf(const CustomVocabularyTerm& term) {
+    const auto& tokens = term.ctcTokenIds ? term.ctcTokenIds : term.tokenIds;
+    return tokens ? std::span<const int>(*tokens) : std::span<const int>();
+}
+
+CtcKeywordSpotter::CtcKeywordSpotter(const CtcModels& models, int blankId)
+    : melSpectrogram_(models.melSpectrogram), encoder_(models.encoder), blankId_(blankId) {}
+
+CtcKeywordSpotter::SpotKeywordsResult
+CtcKeywordSpotter::spotKeywordsWithLogProbs(std::span<const float> audio,
+                                            const CustomVocabularyContext& vocabulary,
+                                            std::optional<float> minScore) const {
+    LogProbs logProbs = logProbsOf(audio);
+    auto detections = spotKeywordsFromLogProbs(logProbs.rows, logProbs.frameDuration, vocabulary, minScore);
+    return {std::move(detections), std::move(logProbs.rows), logProbs.frameDuration};
+}
+
+std::vector<CtcKeywordSpotter::KeywordDetection>
+CtcKeywordSpotter::spotKeywordsFromLogProbs(CtcRows logProbs, double frameDuration,
+                                            const CustomVocabularyContext& vocabulary,
+                                            std::optional<float> minScore) const {
+    std::vector<KeywordDetection> detections;
+    for (const CustomVocabularyTerm& term : vocabulary.terms) {
+        const std::span<const int> tokens = ctcTokensOf(term);
+        if (tokens.empty() || std::ssize(platform::text::characters(term.text)) < vocabulary.minTermLength)
+            continue;
+        const auto extraTokens = std::max(0, int(tokens.size()) - constants::baselineTokenCountForThreshold);
+        const float threshold = minScore
+                                    ? *minScore - float(extraTokens) * constants::thresholdRelaxationPerToken
+                                    : constants::defaultMinSpotterScore;
+        for (const auto& match :
+             CtcDPAlgorithm::ctcWordSpotMultiple(logProbs, tokens, threshold, true, blankId_))
+            detections.push_back({term, match.score, int(logProbs.size()), match.startFrame, match.endFrame,
+                                  match.startFrame * frameDuration, match.endFrame * frameDuration});
+    }
+    return detections;
+}
+
+CtcDPAlgorithm::Match CtcKeywordSpotter::ctcWordSpotConstrained(CtcRows logProbs,
+                                                                std::span<const int> keywordTokens,
+                                                                int searchStartFrame,
+                                                                int searchEndFrame) const {
+    const int start = std::max(0, searchStartFrame);
+    const int length = std::min(searchEndFrame, int(logProbs.size())) - start;
+    const int tokenCount = int(keywordTokens.size());
+    if (tokenCount == 0 || length < tokenCount) return {impossible, start, start};
+    const auto states = CtcDPAlgorithm::terminalStates(
+        logProbs.subspan(std::size_t(start), std::size_t(length)), keywordTokens, blankId_);
+    const auto best = std::ranges::max_element(states.scores.begin() + tokenCount, states.scores.end());
+    if (*best <= std::numeric_limits<float>::lowest() / 2) return {impossible, start, start};
+    const std::size_t at = std::size_t(best - states.scores.begin());
+    const int spoken = std::max(1, CtcDPAlgorithm::nonWildcardCount(keywordTokens));
+    return {*best / float(spoken), start + states.starts[at], start + states.ends[at]};
+}
+
+void CtcKeywordSpotter::applyLogSoftmax(CtcLogProbs& logits, int blankId, float temperature,
+                                        float blankBias) {
+    for (std::vector<float>& row : logits) {
+        logSoftmax(row, temperature);
+        if (blankId >= 0 && std::size_t(blankId) < row.size()) row[std::size_t(blankId)] -= blankBias;
+    }
+}
+
+CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float> audio) const {
+    LogProbs result;
+    std::size_t overlap = 0;
+    for (std::size_t start = 0; start < audio.size(); start += maxModelSamples - chunkOverlapSamples) {
+        platform::checkCancellation();
+        const std::size_t count = std::min(maxModelSamples, audio.size() - start);
+        LogProbs window = logProbsOfWindow(audio.subspan(start, count));
+        if (start == 0) {
+            if (!(window.frameDuration > 0)) return {};
+            result.frameDuration = window.frameDuration;
+            overlap =
+                std::size_t(double(chunkOverlapSamples) / ASRConstants::sampleRate / window.frameDuration);
+        }
+        stitch(result.rows, std::move(window.rows), overlap);
+        if (start + count == audio.size()) break;
+    }
+    return result;
+}
+
+CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const float> window) const {
+    const auto& inputs = melSpectrogram_.modelDescription().inputDescriptionsByName;
+    const auto declared = inputs.find("audio");
+    const bool hasBatch = declared != inputs.end() && declared->second.multiArrayConstraint &&
+                          declared->second.multiArrayConstraint->shape.size() == 2;
+    const MLMultiArray audio(hasBatch ? MLMultiArray::Shape{1, std::int64_t(maxModelSamples)}
+                                      : MLMultiArray::Shape{std::int64_t(maxModelSamples)},
+                             MLMultiArrayDataType::float32);
+    std::ranges::copy(window, audio.data<float>());
+    const auto features = melSpectrogram_.prediction(platform::MLDictionaryFeatureProvider(
+        {{"audio", audio}, {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(window.size())})}}));
+
+    const auto mel = features->multiArray("melspectrogram_features");
+    if (!mel)
+        throw ASRError::processingFailed("Missing melspectrogram_features from CTC MelSpectrogram model");
+    const auto& shape = mel->shape();
+    const auto told = features->multiArray("mel_length");
+    double length = shape.empty() ? 0 : double(shape.back());
+    if (shape.size() == 4)
+        length = double(shape[2]);
+    else if (told && told->count() > 0)
+        length = (*told)[0];
+    if (!(length >= 1 && length <= std::numeric_limits<std::int32_t>::max()))
+        throw ASRError::processingFailed("Invalid mel_length for CTC encoder input");
+
+    const MLMultiArray one({1, 1, 1, 1}, MLMultiArrayDataType::float16);
+    one.fill(1);
+    const auto heads = encoder_.prediction(platform::MLDictionaryFeatureProvider(
+        {{"melspectrogram_features", *mel},
+         {"mel_length", MLMultiArray::ofInts({1}, {std::int32_t(length)})},
+         {"input_1", one}}));
+    auto output = heads->multiArray("ctc_head_raw_output");
+    const bool isRaw = output.has_value();
+    if (!isRaw) output = heads->multiArray("ctc_head_output");
+    if (!output)
+        throw ASRError::processingFailed("Missing CTC head output from encoder model (expected "
+                                         "ctc_head_raw_output or ctc_head_output)");
+
+    // The model always hears a full window; what lies behind the sound is left out.
+    const MLMultiArray frames = framesOf(*output);
+    if (frames.shape()[1] < 1 || frames.shape()[2] < 1) return {};
+    const double samplesPerFrame = double(maxModelSamples) / double(frames.shape()[1]);
+    const double heard = std::ceil(double(window.size()) / samplesPerFrame);
+    CtcLogProbs rows = LogitsArgmax::leadingRows(frames, std::max<std::int64_t>(1, std::int64_t(heard)));
+    if (!isRaw)
+        for (std::vector<float>& row : rows)
+            if (areProbabilities(row))
+                for (float& value : row) value = std::log(value);
+    applyLogSoftmax(rows, blankId_, constants::ctcTemperature, constants::blankBias);
+    const double duration = double(window.size()) / double(rows.size()) / ASRConstants::sampleRate;
+    return {std::move(rows), duration};
+}
+
+} // namespace vantor

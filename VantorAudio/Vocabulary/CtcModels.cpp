@@ -1,0 +1,158 @@
+#include "VantorAudio/Vocabulary/CtcModels.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/Recognition/AsrModelsError.h"
+#include "VantorAudio/Vocabulary/CtcTokenizer.h"
+
+#include <fmt/format.h>
+
+#include <array>
+#include <utility>
+
+namespace vantor {
+
+namespace names = ModelNames::CTC;
+using platform::MLComputeUnits;
+using platform::MLModel;
+using platform::Path;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("CtcModels");
+    return instance;
+}
+
+constexpr std::array variants{
+    CtcModelVariantInfo{"ctc110m", "Parakeet CTC 110M (hybrid)", Repo::parakeetCtc110m},
+    CtcModelVariantInfo{"ctc06b", "Parakeet CTC 0.6B (pure)", Repo::parakeetCtc06b},
+};
+
+const ModelHub::Names& requiredFiles() {
+    static const ModelHub::Names files{names::melSpectrogramPath, names::audioEncoderPath,
+                                       names::vocabularyPath, "tokenizer.json"};
+    return files;
+}
+
+TokenPieces readVocabulary(const Path& file) {
+    const auto content = platform::files::readIfPresent(file);
+    if (!content) throw AsrModelsError::modelNotFound(names::vocabularyPath, file);
+    const auto json = platform::Json::parse(*content, platform::Json::RepeatedKeys::allowed);
+    TokenPieces pieces = tokenPiecesOfObject(json).value_or(TokenPieces());
+    logger().info(fmt::format("Loaded CTC vocabulary with {} tokens from {}", pieces.size(), file.string()));
+    return pieces;
+}
+
+/// `report` gets the share of the work that is done, and what comes next.
+template<class Report>
+CtcModels open(const Path& folder, CtcModelVariant variant, const Report& report) {
+    const auto model = [&](const char* name, const char* file, const platform::MLModelConfiguration& how) {
+        if (!platform::files::exists(folder / file)) throw AsrModelsError::modelNotFound(name, folder / file);
+        return MLModel(folder / file, how);
+    };
+    report(0, names::melSpectrogramPath);
+    MLModel melSpectrogram =
+        model("MelSpectrogram", names::melSpectrogramPath, CtcModels::melSpectrogramConfiguration());
+    report(0.5, names::audioEncoderPath);
+    MLModel encoder = model("AudioEncoder", names::audioEncoderPath, CtcModels::defaultConfiguration());
+    CtcModels models{std::move(melSpectrogram),
+                     std::move(encoder),
+                     CtcModels::defaultConfiguration(),
+                     readVocabulary(folder / names::vocabularyPath),
+                     variant,
+                     folder};
+    report(1, "");
+    return models;
+}
+
+ModelHub::Request requestFor(CtcModelVariant variant, const std::optional<Path>& folder,
+                             const ProgressHandler& progressHandler) {
+    ModelHub::Request request{.repo = variantInfo(variant).repo, .progressHandler = progressHandler};
+    if (folder) request.directory = (folder->has_filename() ? *folder : folder->parent_path()).parent_path();
+    return request;
+}
+
+} // namespace
+
+const CtcModelVariantInfo& variantInfo(CtcModelVariant variant) { return variants.at(std::size_t(variant)); }
+
+std::optional<CtcModelVariant> ctcModelVariant(std::string_view rawValue) {
+    for (std::size_t i = 0; i < variants.size(); ++i)
+        if (variants[i].rawValue == rawValue) return CtcModelVariant(i);
+    return std::nullopt;
+}
+
+platform::MLModelConfiguration CtcModels::defaultConfiguration() {
+    return MLModelConfigurationUtils::defaultConfiguration(MLComputeUnits::cpuAndNeuralEngine);
+}
+
+platform::MLModelConfiguration CtcModels::melSpectrogramConfiguration() {
+    return MLModelConfigurationUtils::defaultConfiguration(MLComputeUnits::cpuOnly);
+}
+
+Path CtcModels::defaultCacheDirectory(CtcModelVariant variant) {
+    return MLModelConfigurationUtils::defaultModelsDirectory(variantInfo(variant).repo);
+}
+
+bool CtcModels::modelsExist(const Path& folder) {
+    return ModelHub::hasFiles(Repo::parakeetCtc110m, folder, requiredFiles());
+}
+
+CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optional<Path>& given,
+                                     const ProgressHandler& progressHandler) {
+    const ModelHub::Request request = requestFor(variant, given, progressHandler);
+    const char* name = variantInfo(variant).displayName;
+    logger().info(fmt::format("Loading CTC models ({}) from: {}", name,
+                              ModelHub::repositoryFolder(request.repo, request.directory).string()));
+    CtcModels models = ModelHub::loadWithRecovery(request, requiredFiles(), [&](const Path& folder) {
+        return open(folder, variant, [&](double share, const char* next) {
+            // The first half was the download's.
+            if (progressHandler) progressHandler({0.5 + share / 2, downloadPhase::Compiling{next}});
+        });
+    });
+    logger().info(fmt::format("Successfully loaded CTC models ({}) and vocabulary", name));
+    return models;
+}
+
+Path CtcModels::download(CtcModelVariant variant, const std::optional<Path>& given, bool force,
+                         const ProgressHandler& progressHandler) {
+    ModelHub::Request request = requestFor(variant, given, progressHandler);
+    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
+    const char* name = variantInfo(variant).displayName;
+    logger().info(fmt::format("Preparing CTC models ({}) at: {}", name, folder.string()));
+    if (!force && modelsExist(folder)) {
+        logger().info("CTC models already present at: " + folder.string());
+        return folder;
+    }
+    request.forceDownload = force;
+    ModelHub::ensureFiles(request, requiredFiles());
+    downloadAndLoad(variant, folder, progressHandler); // to see that they work
+    logger().info(fmt::format("Successfully downloaded CTC models ({})", name));
+    return folder;
+}
+
+CtcModels CtcModels::loadDirect(const Path& folder, CtcModelVariant variant) {
+    logger().info("Loading CTC models directly from: " + folder.string());
+    CtcModels models = open(folder, variant, [](double, const char*) {});
+    logger().info(
+        fmt::format("Successfully loaded CTC models directly ({} vocab tokens)", models.vocabulary.size()));
+    return models;
+}
+
+CtcVocabulary loadWithCtcTokens(const Path& vocabularyFile, CtcModelVariant variant) {
+    CtcModels models = CtcModels::downloadAndLoad(variant);
+    CustomVocabularyContext vocabulary = CustomVocabularyContext::loadVocabularyFile(vocabularyFile);
+    const CtcTokenizer tokenizer = CtcTokenizer::load(CtcModels::defaultCacheDirectory(variant));
+    for (CustomVocabularyTerm& term : vocabulary.terms) {
+        term.ctcTokenIds = tokenizer.encode(term.text);
+        term.tokenIds.reset();
+    }
+    std::erase_if(vocabulary.terms, [](const auto& term) { return term.ctcTokenIds->empty(); });
+    return {std::move(vocabulary), std::move(models)};
+}
+
+} // namespace vantor

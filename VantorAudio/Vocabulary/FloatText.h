@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdlib>
+#include <locale.h>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace vantor {
+
+/// What C's strtof reads in the C locale, "inf" and hexadecimal notation included, if that is the whole text.
+inline std::optional<float> parseFloat(std::string_view text) {
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    const std::string number(text);
+    if (number.empty() || std::string_view(" \t\n\v\f\r").find(number[0]) != std::string_view::npos)
+        return std::nullopt;
+    char* end = nullptr;
+    const float value = strtof_l(number.c_str(), &end, plain);
+    return end == number.c_str() + number.size() ? std::optional(value) : std::nullopt;
+}
+
+} // namespace vantor

@@ -1,0 +1,254 @@
+#include "VantorAudio/Vocabulary/RescoringPass.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Vocabulary/RescoringRules.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace vantor {
+
+namespace constants = ContextBiasingConstants;
+using Rescoring::TimedWord;
+
+namespace {
+
+constexpr int longestSpan = 4; ///< words
+
+int partsOf(std::string_view normalized) {
+    int count = 0;
+    for (const std::string_view word : VocabularyText::words(normalized)) {
+        auto parts = platform::text::split(word, "-");
+        count += int(parts.size() - std::erase(parts, ""));
+    }
+    return count;
+}
+
+} // namespace
+
+RescoringPass::RescoringPass(const VocabularyRescorer& rescorer, std::span<const TimedWord> words,
+                             const Comparison& comparison, Rescoring::CandidateEvidenceCollector* evidence)
+    : rescorer_(rescorer),
+      words_(words),
+      comparison_(comparison),
+      evidence_(evidence),
+      recognized_(Rescoring::recognizedVocabularySpans(words, rescorer.vocabulary().terms)) {
+    std::vector<std::string> normalized, lexical;
+    for (const TimedWord& word : words) {
+        normalized.push_back(VocabularyText::normalizeForSimilarity(word.word));
+        lexical.push_back(VocabularyText::lexicalForm(word.word));
+        partCounts_.push_back(std::max(1, partsOf(normalized.back())));
+    }
+    phrases_.resize(longestSpan);
+    for (std::size_t length = 1; length <= phrases_.size(); ++length)
+        for (std::size_t first = 0; first + length <= words.size(); ++first) {
+            std::string text = VocabularyText::joinedWords(std::span(normalized).subspan(first, length));
+            std::u32string letters = VocabularyText::comparable(text);
+            phrases_[length - 1].push_back(
+                {std::move(text), VocabularyText::joinedWords(std::span(lexical).subspan(first, length)),
+                 std::move(letters)});
+        }
+}
+
+bool RescoringPass::mayRescue(const VocabularyRescorer& rescorer) {
+    return rescorer.config().spotterRescueEnabled &&
+           rescorer.vocabulary().terms.size() <= constants::largeVocabThreshold;
+}
+
+void RescoringPass::propose(Search search) { search == Search::byTerm ? proposeByTerm() : proposeByWord(); }
+
+bool RescoringPass::wouldPropose(Search search) {
+    onlyAsks_ = true;
+    propose(search);
+    return hasFound_;
+}
+
+std::optional<RescoringPass::Term> RescoringPass::usable(const CustomVocabularyTerm& term) const {
+    const int length = int(platform::text::characterCount(term.text));
+    const std::span<const int> tokens = ctcTokensOf(term);
+    if (length < rescorer_.vocabulary().minTermLength || tokens.empty()) return std::nullopt;
+    return Term{term,
+                tokens,
+                length,
+                VocabularyText::lexicalForm(term.text),
+                term.minSimilarity.value_or(comparison_.minSimilarity),
+                rescorer_.formsOf(term)};
+}
+
+RescoringPass::Likeness RescoringPass::mostSimilar(const Forms& forms, FormKind kind,
+                                                   std::u32string_view letters) {
+    float best = 0;
+    const VocabularyText::NormalizedForm* bestForm = nullptr;
+    for (const auto& form : forms) {
+        if (kind != FormKind::any && (form.wordCount > 1) != (kind == FormKind::severalWords)) continue;
+        const float similarity = VocabularyText::similarity(form.letters, letters);
+        if (similarity <= best) continue;
+        best = similarity;
+        bestForm = &form;
+    }
+    return {best, bestForm ? bestForm->matchedAlias : std::nullopt};
+}
+
+bool RescoringPass::readsAsVocabulary(const Term& term, const Phrase& phrase) const {
+    return VocabularyText::isCanonicalMatch(phrase.lexical, term.canonicalKey) ||
+           (rescorer_.isVocabulary(phrase.normalized) &&
+            !VocabularyText::contains(term.forms, phrase.normalized));
+}
+
+std::optional<float> RescoringPass::requiredSimilarity(const Term& term, int first, int length) const {
+    const std::string& word = phrase(first).normalized;
+    if (length == 1) {
+        if (Rescoring::isStopword(word) && !VocabularyText::contains(term.forms, word)) return std::nullopt;
+        return Rescoring::isMuchShorter(word, term.source.text)
+                   ? std::max(term.minSimilarity, constants::shortWordSimilarity)
+                   : term.minSimilarity;
+    }
+    float required = std::max(term.minSimilarity, constants::multiWordSimilarity);
+    for (int i = first; i < first + length; ++i)
+        if (Rescoring::isMultiWordStopword(phrase(i).normalized))
+            required = std::max(required, constants::stopwordSpanSimilarity);
+    return required;
+}
+
+void RescoringPass::proposeByTerm() {
+    for (const CustomVocabularyTerm& source : rescorer_.vocabulary().terms) {
+        if (hasFound_) return;
+        if (const auto term = usable(source); term && proposeForPhrases(*term)) proposeForSingleWords(*term);
+    }
+    if (mayRescue(rescorer_)) collectSpotterAnchoredCandidates();
+}
+
+bool RescoringPass::proposeForPhrases(const Term& term) {
+    int fewest = std::numeric_limits<int>::max(), most = 0;
+    std::set<int> partCounts;
+    for (const auto& form : term.forms) {
+        if (form.wordCount < 2) continue;
+        fewest = std::min(fewest, form.wordCount);
+        most = std::max(most, form.wordCount);
+        partCounts.insert(partsOf(form.normalized));
+    }
+    if (most == 0) return true;
+    const int longest = std::min(most + 1, longestSpan);
+    if (fewest > longest) return false;
+    const bool hasHyphens = std::ranges::any_of(partCounts_, [](int count) { return count > 1; });
+    for (int length = hasHyphens ? 1 : fewest; length <= longest; ++length)
+        for (int first = 0; first + length <= wordCount() && !hasFound_; ++first) {
+            if (length < fewest) { // hyphenated words may stand for several
+                int parts = 0;
+                for (int i = first; i < first + length; ++i) parts += partCounts_[std::size_t(i)];
+                if (!partCounts.contains(parts)) continue;
+            }
+            const Phrase& words = phrase(first, length);
+            if (words.normalized.empty()) continue;
+            const Likeness best = mostSimilar(term.forms, FormKind::severalWords, words.letters);
+            if (best.similarity < std::max(term.minSimilarity, constants::multiWordSimilarity) ||
+                readsAsVocabulary(term, words))
+                continue;
+            complete(CandidateOrigin::termCentricMultiWord, term, {first, first + length}, best);
+        }
+    return true;
+}
+
+void RescoringPass::proposeForSingleWords(const Term& term) {
+    if (std::ranges::none_of(term.forms, [](const auto& form) { return form.wordCount == 1; })) return;
+    std::vector<Likeness> alone;
+    for (int i = 0; i < wordCount(); ++i)
+        alone.push_back(mostSimilar(term.forms, FormKind::oneWord, phrase(i).letters));
+    // Whether the words after it may be the rest of the term rather than the term itself.
+    const auto goesOn = [&](int first, int length) {
+        if (first + length > wordCount()) return false;
+        for (int i = first + 1; i < first + length; ++i)
+            if (phrase(i).normalized.empty() || alone[std::size_t(i)].similarity >= 0.9f) return false;
+        return true;
+    };
+    for (int first = 0; first < wordCount() && !hasFound_; ++first) {
+        const Phrase& word = phrase(first);
+        if (word.normalized.empty() || readsAsVocabulary(term, word)) continue;
+        Likeness best = alone[std::size_t(first)];
+        int length = 1;
+        std::u32string letters = word.letters;
+        for (const auto& [count, fewestCharacters] : {std::pair(2, 4), std::pair(3, 8)}) {
+            if (first + count > wordCount()) break;
+            letters += phrase(first + count - 1).letters;
+            if (term.characterCount < fewestCharacters || !goesOn(first, count)) continue;
+            Likeness joined = mostSimilar(term.forms, FormKind::oneWord, letters);
+            if (joined.similarity <= best.similarity) continue;
+            best = std::move(joined);
+            length = count;
+        }
+        const auto required = requiredSimilarity(term, first, length);
+        if (required && best.similarity >= *required)
+            complete(CandidateOrigin::termCentricSingleWord, term, {first, first + length}, best);
+    }
+}
+
+void RescoringPass::proposeByWord() {
+    float searchFloor = comparison_.minSimilarity;
+    for (const CustomVocabularyTerm& term : rescorer_.vocabulary().terms)
+        searchFloor = std::min(searchFloor, term.minSimilarity.value_or(searchFloor));
+    for (int first = 0; first < wordCount() && !hasFound_; ++first) {
+        const std::string& word = phrase(first).normalized;
+        if (word.empty()) continue;
+        std::vector<std::string> adjacent;
+        for (int i = first + 1; i < std::min(first + longestSpan, wordCount()); ++i) {
+            if (phrase(i).normalized.empty()) break;
+            adjacent.push_back(phrase(i).normalized);
+        }
+        for (const auto& match :
+             rescorer_.findCandidateTermsForWord(word, adjacent, comparison_.minSimilarity, searchFloor)) {
+            const auto term = usable(match.term);
+            if (!term || readsAsVocabulary(*term, phrase(first, match.spanLength))) continue;
+            const auto required = requiredSimilarity(*term, first, match.spanLength);
+            if (required && match.similarity >= *required)
+                complete(CandidateOrigin::wordCentric, *term, {first, first + match.spanLength},
+                         {match.similarity, std::nullopt});
+        }
+    }
+}
+
+void RescoringPass::complete(CandidateOrigin origin, const Term& term, IndexRange span,
+                             const Likeness& likeness) {
+    Rescoring::CTCMatchCandidate candidate{.origin = origin,
+                                           .vocabTerm = term.source.text,
+                                           .matchedAlias = likeness.alias,
+                                           .vocabTokens = {term.tokens.begin(), term.tokens.end()},
+                                           .similarity = likeness.similarity,
+                                           .tokenRange = Rescoring::tokenRange(span, words_),
+                                           .spanStartTime = words_[std::size_t(span.begin)].startTime,
+                                           .spanEndTime = words_[std::size_t(span.end - 1)].endTime};
+    for (int i = span.begin; i < span.end; ++i) {
+        candidate.originalPhrase += (i > span.begin ? " " : "") + words_[std::size_t(i)].word;
+        candidate.spanIndices.push_back(i);
+    }
+    if (!Rescoring::preservesRecognizedSpans(candidate, recognized_, words_)) return;
+    hasFound_ = onlyAsks_;
+    if (onlyAsks_) return;
+    auto result = rescorer_.evaluateCTCMatch(candidate, words_, recognized_, comparison_);
+    std::optional<int> id;
+    if (evidence_) id = evidence_->record(candidate, result);
+    if (result.shouldReplace) pending_.push_back({id, std::move(candidate), std::move(result)});
+}
+
+RescoreOutput RescoringPass::finalizeReplacements() {
+    RescoreOutput output;
+    std::vector<std::string> texts;
+    for (const TimedWord& word : words_) texts.push_back(word.word);
+    std::set<int> applied;
+    for (const auto& [id, candidate, result] : Rescoring::arbitratePendingReplacements(std::move(pending_))) {
+        const auto first = texts.begin() + candidate.spanIndices.front();
+        const std::span replaced(first, candidate.spanIndices.size());
+        std::string text = VocabularyText::preservingBoundaryPunctuation(result.replacement, replaced);
+        std::ranges::fill(replaced, "");
+        *first = std::move(text);
+        output.replacements.push_back({candidate.originalPhrase, result.originalScore, result.replacement,
+                                       result.boostedVocabScore, true, result.reason});
+        if (id) applied.insert(*id);
+    }
+    if (evidence_) evidence_->reconcile(applied);
+    output.text = VocabularyText::joinedWords(texts);
+    output.wasModified = !output.replacements.empty();
+    return output;
+}
+
+} // namespace vantor

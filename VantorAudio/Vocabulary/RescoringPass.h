@@ -1,0 +1,112 @@
+#pragma once
+
+#include "VantorAudio/Vocabulary/VocabularyRescorer.h"
+
+namespace vantor {
+
+namespace Rescoring {
+
+/// Keeps what is known about each proposal, for callers that ask.
+class CandidateEvidenceCollector {
+public:
+    CandidateEvidenceCollector(std::string baseText, std::span<const TimedWord> words);
+
+    /// Returns the proposal's number.
+    int record(const CTCMatchCandidate& candidate, const CTCMatchResult& result);
+    /// Those that have won the comparison, but aren't among these, had to give way to others.
+    void reconcile(const std::set<int>& appliedCandidateIDs);
+    CandidateEvidenceOutput output() && { return std::move(output_); }
+
+private:
+    std::optional<IndexRange> textRange(IndexRange words, const std::string& phrase) const;
+
+    CandidateEvidenceOutput output_;
+    std::vector<std::optional<IndexRange>> baseWordUTF8Ranges_;
+};
+
+/// A proposal that has won its comparison.
+struct PendingReplacement {
+    std::optional<int> candidateID;
+    CTCMatchCandidate candidate;
+    CTCMatchResult result;
+};
+/// Picks those that don't share a word, and don't put one thing that was heard into the text twice.
+std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<PendingReplacement> pending);
+
+std::optional<IndexRange> tokenRange(IndexRange wordRange, std::span<const TimedWord> words);
+
+} // namespace Rescoring
+
+/// One walk over a transcript: proposes terms for its words, compares them with the sound, and replaces what
+/// has lost. Rescorer, words and sound must outlive it. One thread.
+class RescoringPass {
+public:
+    using Search = VocabularyRescorer::Search;
+    using Comparison = VocabularyRescorer::Comparison;
+
+    RescoringPass(const VocabularyRescorer& rescorer, std::span<const Rescoring::TimedWord> words,
+                  const Comparison& comparison, Rescoring::CandidateEvidenceCollector* evidence = nullptr);
+
+    void propose(Search search);
+    /// Whether there is a proposal at all; compares nothing.
+    bool wouldPropose(Search search);
+    RescoreOutput finalizeReplacements();
+
+    /// Whether terms may be proposed for what the CTC model hears alone.
+    static bool mayRescue(const VocabularyRescorer& rescorer);
+
+private:
+    using Forms = VocabularyRescorer::Forms;
+    struct Phrase {
+        std::string normalized, lexical;
+        std::u32string letters; ///< of the normalised text, comparable
+    };
+    /// A term with what every step asks about it.
+    struct Term {
+        const CustomVocabularyTerm& source;
+        std::span<const int> tokens;
+        int characterCount;
+        std::string canonicalKey;
+        float minSimilarity;
+        const Forms& forms;
+    };
+    struct Likeness {
+        float similarity = 0;
+        std::optional<std::string> alias;
+    };
+    enum class FormKind { any, oneWord, severalWords };
+
+    /// Nothing for a term that is too short or has no tokens.
+    std::optional<Term> usable(const CustomVocabularyTerm& term) const;
+    static Likeness mostSimilar(const Forms& forms, FormKind kind, std::u32string_view letters);
+
+    int wordCount() const { return int(words_.size()); }
+    const Phrase& phrase(int first, int length = 1) const {
+        return phrases_[std::size_t(length - 1)][std::size_t(first)];
+    }
+    /// Whether the words are right as they are: this term, or another one.
+    bool readsAsVocabulary(const Term& term, const Phrase& phrase) const;
+    /// What the words need to be replaced; nothing for a word that must stay.
+    std::optional<float> requiredSimilarity(const Term& term, int first, int length) const;
+
+    void proposeByTerm();
+    /// False when the term's other forms don't count either.
+    bool proposeForPhrases(const Term& term);
+    void proposeForSingleWords(const Term& term);
+    void proposeByWord();
+    void collectSpotterAnchoredCandidates();
+
+    void complete(CandidateOrigin origin, const Term& term, IndexRange span, const Likeness& likeness);
+
+    const VocabularyRescorer& rescorer_;
+    const std::span<const Rescoring::TimedWord> words_;
+    const Comparison comparison_;
+    Rescoring::CandidateEvidenceCollector* const evidence_;
+    const Rescoring::RecognizedVocabularySpans recognized_;
+    std::vector<std::vector<Phrase>> phrases_; ///< by length - 1 and first word
+    std::vector<int> partCounts_;              ///< of each word: what its hyphens join
+    bool onlyAsks_ = false, hasFound_ = false;
+    std::vector<Rescoring::PendingReplacement> pending_;
+};
+
+} // namespace vantor

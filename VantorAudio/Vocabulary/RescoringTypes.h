@@ -1,0 +1,117 @@
+#pragma once
+
+#include "VantorAudio/Recognition/ASRResult.h"
+
+#include <cmath>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+/// What the steps of the vocabulary rescorer hand on to each other and to callers.
+namespace vantor {
+
+/// From `begin` up to, but without, `end`.
+struct IndexRange {
+    int begin = 0, end = 0;
+
+    bool isEmpty() const { return begin >= end; }
+    bool contains(const IndexRange& other) const { return begin <= other.begin && other.end <= end; }
+    bool overlaps(const IndexRange& other) const {
+        return !isEmpty() && !other.isEmpty() && begin < other.end && other.begin < end;
+    }
+    auto operator<=>(const IndexRange&) const = default;
+};
+
+/// A transcript after terms have taken the place of what was misheard.
+struct RescoreOutput {
+    std::string text;
+    std::vector<RescoringResult> replacements;
+    bool wasModified = false;
+    std::vector<std::string> detectedTerms; ///< heard in the sound, whatever the text says
+    bool operator==(const RescoreOutput&) const = default;
+};
+
+/// Which step proposed a term.
+enum class CandidateOrigin { wordCentric, termCentricSingleWord, termCentricMultiWord, spotterRescue };
+/// What became of a proposal.
+enum class LegacyApplicationOutcome {
+    applied,
+    rejectedByComparison,
+    unavailableEvidence,
+    supersededByOverlap
+};
+
+/// All that is known about a proposal. Scores are a token's mean logarithm of probability.
+struct CandidateEvidence {
+    int candidateID = 0;
+    CandidateOrigin origin{};
+    std::string basePhrase; ///< the transcript's words
+    std::string canonicalTerm;
+    std::optional<std::string> matchedAlias;
+    float similarity = 0;
+    std::optional<float> rawVocabularyCTCScore, rawOriginalCTCScore;
+    std::optional<float> effectiveBoost; ///< what the term's score got on top
+    IndexRange wordRange;                ///< empty when the words don't follow each other
+    std::optional<IndexRange> tokenRange;
+    std::optional<IndexRange> baseTextUTF8Range;
+    std::optional<double> startTime, endTime; ///< seconds
+    bool comparisonPassed = false;
+    LegacyApplicationOutcome legacyOutcome{};
+    std::string reason;
+    bool operator==(const CandidateEvidence&) const = default;
+};
+struct CandidateEvidenceOutput {
+    std::string baseText;
+    std::vector<std::string> baseWords;
+    std::vector<CandidateEvidence> candidates;
+    bool operator==(const CandidateEvidenceOutput&) const = default;
+};
+
+namespace Rescoring {
+
+/// A word of the transcript.
+struct TimedWord {
+    std::string word;
+    double startTime = 0, endTime = 0;    ///< seconds
+    std::optional<IndexRange> tokenRange; ///< nothing when other tokens lie between its own
+    std::optional<float> minConfidence;   ///< of its tokens
+    bool operator==(const TimedWord&) const = default;
+};
+std::vector<TimedWord> buildWordTimings(std::span<const TokenTiming> tokens);
+
+/// A term that may be what was said where the transcript has other words.
+struct CTCMatchCandidate {
+    CandidateOrigin origin{};
+    std::string originalPhrase = {};
+    std::string vocabTerm = {};
+    std::optional<std::string> matchedAlias;
+    std::vector<int> vocabTokens;
+    float similarity = 0;
+    std::vector<int> spanIndices = {}; ///< of the words, ascending
+    std::optional<IndexRange> tokenRange;
+    double spanStartTime = 0, spanEndTime = 0;
+
+    int spanLength() const { return int(spanIndices.size()); }
+};
+
+/// How term and words compare in the sound.
+struct CTCMatchResult {
+    bool shouldReplace = false;
+    bool comparisonWasPerformed = false;
+    float originalScore = 0, boostedVocabScore = 0;
+    std::optional<float> rawVocabularyCTCScore = {}, rawOriginalCTCScore = {}, effectiveBoost = {};
+    std::string replacement = {};
+    std::string reason = {};
+    std::optional<IndexRange> acousticFrameRange = {}; ///< where the term was found
+    std::optional<IndexRange> sourceFrameRange = {};   ///< where the words stand
+};
+
+/// A number that can be stored.
+template<class Number>
+std::optional<Number> finite(std::optional<Number> value) {
+    return value && std::isfinite(*value) ? value : std::nullopt;
+}
+
+} // namespace Rescoring
+} // namespace vantor

@@ -1,0 +1,132 @@
+#include "VantorAudio/Vocabulary/VocabularyRescorer.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Vocabulary/RescoringPass.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+namespace vantor {
+
+using Rescoring::TimedWord;
+
+std::vector<TimedWord> Rescoring::buildWordTimings(std::span<const TokenTiming> tokens) {
+    std::vector<TimedWord> words;
+    std::optional<TimedWord> word;
+    int tokenCount = 0;
+    const auto finish = [&] {
+        if (!word) return;
+        word->word = platform::text::trimmed(word->word, platform::text::Space::blanks);
+        if (word->tokenRange->end - word->tokenRange->begin != tokenCount) word->tokenRange.reset();
+        word->minConfidence = finite(word->minConfidence);
+        if (!word->word.empty()) words.push_back(*std::move(word));
+        word.reset();
+    };
+    for (int i = 0; i < int(tokens.size()); ++i) {
+        const TokenTiming& token = tokens[std::size_t(i)];
+        if (token.token.empty() || token.token == "<blank>" || token.token == "<pad>") continue;
+        if (isWordBoundary(token.token)) finish();
+        if (!word || word->word.empty()) {
+            word = {"", token.startTime, token.endTime, IndexRange{i, i}, token.confidence};
+            tokenCount = 0;
+        }
+        word->word += stripWordBoundaryPrefix(token.token);
+        word->endTime = token.endTime;
+        word->tokenRange->end = i + 1;
+        ++tokenCount;
+        // Not a number stays one, whatever comes after it.
+        if (!(token.confidence >= *word->minConfidence)) word->minConfidence = token.confidence;
+    }
+    finish();
+    return words;
+}
+
+const VocabularyRescorer::Config& VocabularyRescorer::Config::standard() {
+    static const Config instance{
+        .shortTermCbwTaperPivot = ContextBiasingConstants::defaultShortTermCbwTaperPivot(),
+        .shortTermCbwTaperExponent = ContextBiasingConstants::defaultShortTermCbwTaperExponent(),
+        .spotterRescueMinSimilarity = ContextBiasingConstants::defaultSpotterRescueMinSimilarity(),
+        .spotterRescueMultiWordMinSimilarity =
+            ContextBiasingConstants::defaultSpotterRescueMultiWordMinSimilarity(),
+        .spotterRescueEnabled = ContextBiasingConstants::defaultSpotterRescueEnabled()};
+    return instance;
+}
+
+float VocabularyRescorer::Config::adaptiveCbw(float baseCbw, int tokenCount) const {
+    if (!useAdaptiveThresholds) return baseCbw;
+    if (shortTermCbwTaperPivot > 1 && tokenCount < shortTermCbwTaperPivot)
+        return baseCbw * std::pow(float(std::max(tokenCount, 1)) / float(shortTermCbwTaperPivot),
+                                  shortTermCbwTaperExponent);
+    if (tokenCount > referenceTokenCount)
+        return baseCbw * (1 + 0.3f * std::log2(float(tokenCount) / float(referenceTokenCount)));
+    return baseCbw;
+}
+
+VocabularyRescorer VocabularyRescorer::create(CtcKeywordSpotter spotter, CustomVocabularyContext vocabulary,
+                                              const Config& config, const platform::Path& ctcModelDirectory,
+                                              Search search) {
+    return {std::move(spotter), std::move(vocabulary), config, CtcTokenizer::load(ctcModelDirectory), search};
+}
+
+VocabularyRescorer::VocabularyRescorer(CtcKeywordSpotter spotter, CustomVocabularyContext vocabulary,
+                                       const Config& config, CtcTokenizer tokenizer, Search search)
+    : spotter_(std::move(spotter)),
+      vocabulary_(std::move(vocabulary)),
+      config_(config),
+      ctcTokenizer_(std::move(tokenizer)),
+      search_(search) {
+    using Texts = std::vector<std::string>;
+    std::unordered_map<std::string, Texts, platform::text::Hash, platform::text::Equal> aliases;
+    for (const CustomVocabularyTerm& term : vocabulary_.terms) {
+        Texts& pool = aliases[term.textLowercased];
+        pool.insert(pool.end(), term.aliases.begin(), term.aliases.end());
+    }
+    for (const CustomVocabularyTerm& term : vocabulary_.terms) {
+        Forms forms = VocabularyText::normalizedForms(term.text, aliases[term.textLowercased]);
+        for (const auto& form : forms) vocabularyNormalizedSet_.insert(form.normalized);
+        normalizedTermForms_.insert_or_assign({term.text, term.aliases}, std::move(forms));
+    }
+    if (search_ == Search::byWordInTree) bkTree_.emplace(vocabulary_.terms);
+}
+
+const VocabularyRescorer::Forms& VocabularyRescorer::formsOf(const CustomVocabularyTerm& term) const {
+    return normalizedTermForms_.at({term.text, term.aliases});
+}
+
+RescoreOutput VocabularyRescorer::ctcTokenRescore(const std::string& transcript,
+                                                  std::span<const TokenTiming> tokenTimings,
+                                                  const Comparison& comparison) const {
+    const std::vector<TimedWord> words = Rescoring::buildWordTimings(tokenTimings);
+    if (words.empty() || comparison.logProbs.empty() || !(comparison.frameDuration > 0))
+        return {transcript, {}, false, {}};
+    RescoringPass pass(*this, words, comparison);
+    pass.propose(search_);
+    return pass.finalizeReplacements();
+}
+
+CandidateEvidenceOutput
+VocabularyRescorer::ctcTokenEvaluateCandidates(const std::string& transcript,
+                                               std::span<const TokenTiming> tokenTimings,
+                                               const Comparison& comparison) const {
+    const std::vector<TimedWord> words = Rescoring::buildWordTimings(tokenTimings);
+    Rescoring::CandidateEvidenceCollector evidence(transcript, words);
+    if (!words.empty() && !comparison.logProbs.empty() && comparison.frameDuration > 0) {
+        RescoringPass pass(*this, words, comparison, &evidence);
+        pass.propose(search_);
+        pass.finalizeReplacements();
+    }
+    return std::move(evidence).output();
+}
+
+bool VocabularyRescorer::hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings,
+                                                   float minSimilarity) const {
+    if (vocabulary_.terms.empty() || tokenTimings.empty()) return false;
+    if (search_ == Search::byTerm && RescoringPass::mayRescue(*this)) return true;
+    const std::vector<TimedWord> words = Rescoring::buildWordTimings(tokenTimings);
+    RescoringPass pass(*this, words, {.minSimilarity = minSimilarity});
+    return pass.wouldPropose(search_);
+}
+
+} // namespace vantor

@@ -1,0 +1,114 @@
+#pragma once
+
+#include "VantorAudio/Vocabulary/BKTree.h"
+#include "VantorAudio/Vocabulary/ContextBiasingConstants.h"
+#include "VantorAudio/Vocabulary/CtcKeywordSpotter.h"
+#include "VantorAudio/Vocabulary/CtcTokenizer.h"
+#include "VantorAudio/Vocabulary/RecognizedVocabularySpans.h"
+#include "VantorAudio/Vocabulary/RescoringTypes.h"
+#include "VantorAudio/Vocabulary/VocabularyText.h"
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace vantor {
+
+/// Puts the user's terms into a transcript where they were misheard. Words that look like a term, or stand
+/// where the CTC model hears one, are compared with it in the sound; the term wins when it fits better, with
+/// some bias on its side. Never changes: any thread.
+class VocabularyRescorer {
+public:
+    struct Config {
+        bool useAdaptiveThresholds = ContextBiasingConstants::defaultUseAdaptiveThresholds;
+        /// Terms of more tokens get a greater bias, those of fewer than the pivot a smaller one.
+        int referenceTokenCount = ContextBiasingConstants::defaultReferenceTokenCount;
+        std::int64_t shortTermCbwTaperPivot = 1;
+        float shortTermCbwTaperExponent = 2;
+        /// How similar words must be to a term that is heard in their place.
+        float spotterRescueMinSimilarity = 0;
+        float spotterRescueMultiWordMinSimilarity = 0;
+        bool spotterRescueEnabled = true;
+        bool confidentWordBiasGate = true; ///< no bias against words of which the recogniser was certain
+
+        float adaptiveCbw(float baseCbw, int tokenCount) const;
+        /// What the process environment says at the first call; see ContextBiasingConstants.
+        static const Config& standard();
+        bool operator==(const Config&) const = default;
+    };
+
+    /// How places for terms are found: from each term through the text, or from each word through the
+    /// terms, one by one or in a tree of them.
+    enum class Search { byTerm, byWord, byWordInTree };
+
+    /// The terms need their CTC tokens. Throws CtcTokenizer::Error.
+    static VocabularyRescorer
+    create(CtcKeywordSpotter spotter, CustomVocabularyContext vocabulary,
+           const Config& config = Config::standard(),
+           const platform::Path& ctcModelDirectory = CtcTokenizer::getCtcModelDirectory(),
+           Search search = ContextBiasingConstants::useBkTree ? Search::byWord : Search::byTerm);
+
+    const CtcKeywordSpotter& spotter() const { return spotter_; }
+    const CustomVocabularyContext& vocabulary() const { return vocabulary_; }
+    const Config& config() const { return config_; }
+
+    struct Comparison {
+        CtcRows logProbs;         ///< of the sound that the transcript begins with
+        double frameDuration = 0; ///< seconds
+        float cbw = 0;            ///< the bias: what a term's score gets on top
+        double marginSeconds = 0; ///< how far from its words a term may be found
+        float minSimilarity = 0;
+    };
+    RescoreOutput ctcTokenRescore(const std::string& transcript, std::span<const TokenTiming> tokenTimings,
+                                  const Comparison& comparison) const;
+    /// Leaves the transcript alone and tells of every proposal.
+    CandidateEvidenceOutput ctcTokenEvaluateCandidates(const std::string& transcript,
+                                                       std::span<const TokenTiming> tokenTimings,
+                                                       const Comparison& comparison) const;
+    /// Whether there could be anything to compare. Needs no sound.
+    bool hasCTCRescoringCandidates(std::span<const TokenTiming> tokenTimings, float minSimilarity) const;
+
+    /// The steps.
+    using Forms = std::vector<VocabularyText::NormalizedForm>;
+    /// Of a term of the vocabulary, with the aliases of those that differ from it in letter case only.
+    const Forms& formsOf(const CustomVocabularyTerm& term) const;
+    /// Whether a normalised text is a form of any term.
+    bool isVocabulary(const std::string& normalized) const {
+        return vocabularyNormalizedSet_.contains(normalized);
+    }
+
+    struct CandidateMatch {
+        CustomVocabularyTerm term;
+        float similarity = 0;
+        int spanLength = 1; ///< words
+    };
+    /// Terms that a word, alone or with up to three after it, may stand for; the most similar first. All
+    /// words are normalised. `searchFloor` is the lowest similarity that any term asks for.
+    std::vector<CandidateMatch> findCandidateTermsForWord(std::string_view normalizedWord,
+                                                          std::span<const std::string> adjacentNormalized,
+                                                          float minSimilarity, float searchFloor) const;
+    Rescoring::CTCMatchResult evaluateCTCMatch(const Rescoring::CTCMatchCandidate& candidate,
+                                               std::span<const Rescoring::TimedWord> words,
+                                               const Rescoring::RecognizedVocabularySpans& recognized,
+                                               const Comparison& comparison) const;
+
+private:
+    VocabularyRescorer(CtcKeywordSpotter spotter, CustomVocabularyContext vocabulary, const Config& config,
+                       CtcTokenizer tokenizer, Search search);
+
+    CtcKeywordSpotter spotter_;
+    CustomVocabularyContext vocabulary_;
+    Config config_;
+    CtcTokenizer ctcTokenizer_;
+    Search search_;
+    std::map<std::pair<std::string, std::vector<std::string>>, Forms> normalizedTermForms_; ///< text, aliases
+    std::set<std::string> vocabularyNormalizedSet_;
+    std::optional<BKTree> bkTree_;
+};
+
+} // namespace vantor

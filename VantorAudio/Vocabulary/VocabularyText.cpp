@@ -1,0 +1,222 @@
+#include "VantorAudio/Vocabulary/VocabularyText.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/StringUtils.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+
+#include <algorithm>
+#include <array>
+
+namespace vantor {
+
+namespace codepoints = platform::codepoints;
+namespace text = platform::text;
+namespace utf8 = platform::utf8;
+
+namespace {
+
+constexpr std::array<std::string_view, 13> closingPunctuation{".", ",", "!", "?",  ";", ":", "…",
+                                                              ")", "]", "}", "\"", "”", "»"};
+constexpr std::array<std::string_view, 8> openingPunctuation{"(", "[", "{", "\"", "“", "«", "¿", "¡"};
+
+std::string withPlainApostrophes(std::string_view source) { return text::replacing(source, "’", "'"); }
+
+/// Punctuation that doesn't belong to a possessive.
+bool isOuterPunctuation(char32_t codePoint) {
+    return codepoints::isPunctuation(codePoint) && codePoint != '\'' && codePoint != U'’';
+}
+
+std::string withoutOuterPunctuation(std::string_view source) {
+    const std::u32string letters = utf8::codePoints(source);
+    const auto begin = std::ranges::find_if_not(letters, isOuterPunctuation);
+    const auto end =
+        std::find_if_not(letters.rbegin(), std::make_reverse_iterator(begin), isOuterPunctuation);
+    return utf8::fromCodePoints({begin, end.base()});
+}
+
+template<class Characters>
+bool isIn(const Characters& set, std::string_view character) {
+    return std::ranges::find(set, character) != set.end();
+}
+
+bool isUppercase(std::string_view character) {
+    return text::lowercased(character) != character && text::uppercased(character) == character;
+}
+bool isLowercase(std::string_view character) {
+    return text::uppercased(character) != character && text::lowercased(character) == character;
+}
+
+} // namespace
+
+bool isWordBoundary(std::string_view token) {
+    return token.starts_with(ASRConstants::sentencePieceWordBoundary) || token.starts_with(' ');
+}
+
+std::string_view stripWordBoundaryPrefix(std::string_view token) {
+    if (token.starts_with(' ')) return token.substr(1);
+    return isWordBoundary(token) ? token.substr(ASRConstants::sentencePieceWordBoundary.size()) : token;
+}
+
+namespace VocabularyText {
+
+std::string normalizeForSimilarity(std::string_view source) {
+    std::string result;
+    // Composed, so that the same words are the same bytes, whoever wrote them.
+    const std::string lower = text::nfc(text::lowercased(source));
+    for (std::size_t position = 0; position < lower.size();) {
+        const char32_t letter = utf8::next(lower, position);
+        if (codepoints::isAlphanumeric(letter) || letter == '\'' || letter == '-')
+            utf8::append(result, letter);
+        else if ((letter == ' ' || letter == '\t' || letter == '\n') && !result.empty() &&
+                 result.back() != ' ')
+            result += ' ';
+    }
+    if (result.ends_with(' ')) result.pop_back();
+    return result;
+}
+
+std::string lexicalForm(std::string_view source) {
+    return normalizeForSimilarity(withPlainApostrophes(source));
+}
+
+std::string lettersAndNumbers(std::string_view lexical) {
+    std::u32string letters = utf8::codePoints(lexical);
+    std::erase_if(letters, [](char32_t letter) { return !codepoints::isAlphanumeric(letter); });
+    return utf8::fromCodePoints(letters);
+}
+
+std::u32string comparable(std::string_view source) {
+    const std::string lower = text::nfc(text::lowercased(source));
+    std::u32string letters;
+    for (const std::string_view character : text::characters(lower)) {
+        std::size_t length = 0;
+        const char32_t first = utf8::next(character, length);
+        // Characters of several code points get numbers of their own above all others.
+        constexpr char32_t above = 0x11'0000;
+        letters += length == character.size() ? first : above + char32_t(text::hash(character) & 0x7FFF'FFFF);
+    }
+    return letters;
+}
+
+float similarity(std::u32string_view a, std::u32string_view b) {
+    const std::size_t longest = std::max(a.size(), b.size());
+    if (longest == 0) return 1;
+    const int distance =
+        StringUtils::levenshteinDistance(std::span(a.data(), a.size()), std::span(b.data(), b.size()));
+    return 1 - float(distance) / float(longest);
+}
+
+int editDistance(std::string_view a, std::string_view b) { return StringUtils::levenshteinDistance(a, b); }
+
+std::vector<NormalizedForm> normalizedForms(std::string_view canonicalTerm,
+                                            std::span<const std::string> aliases) {
+    std::vector<NormalizedForm> forms;
+    const auto add = [&](std::string_view source, std::optional<std::string> alias) {
+        std::string normalized = normalizeForSimilarity(source);
+        if (normalized.empty() || contains(forms, normalized)) return;
+        std::u32string letters = comparable(normalized);
+        const int count = int(words(normalized).size());
+        forms.push_back({std::move(normalized), std::move(letters), count, std::move(alias)});
+    };
+    add(canonicalTerm, std::nullopt);
+    for (const std::string& alias : aliases) add(alias, alias);
+    return forms;
+}
+
+bool contains(std::span<const NormalizedForm> forms, std::string_view normalized) {
+    return std::ranges::find(forms, normalized, &NormalizedForm::normalized) != forms.end();
+}
+
+bool isCanonicalMatch(std::string_view lexical, std::string_view key) {
+    if (lexical == key) return true;
+    if (lexical.ends_with("'s") && !key.ends_with("'s")) return lexical.substr(0, lexical.size() - 2) == key;
+    return lexical.ends_with("s'") && key.ends_with('s') && lexical.substr(0, lexical.size() - 1) == key;
+}
+
+std::string joinedWords(std::span<const std::string> list) {
+    std::string joined;
+    for (const std::string& word : list) {
+        if (word.empty()) continue;
+        if (!joined.empty()) joined += ' ';
+        joined += word;
+    }
+    return joined;
+}
+
+std::vector<std::string_view> words(std::string_view source) {
+    std::vector<std::string_view> pieces = text::split(source, " ");
+    std::erase(pieces, "");
+    return pieces;
+}
+
+std::string preservingPossessive(std::string_view replacement, std::string_view original) {
+    const std::string trimmed = withoutOuterPunctuation(original);
+    const std::string key = text::lowercased(withPlainApostrophes(trimmed));
+    const bool isSingular = key.ends_with("'s"), isPlural = key.ends_with("s'");
+    const std::string term = lexicalForm(replacement);
+    if ((!isSingular && !isPlural) || text::characterCount(trimmed) < 3 || term.ends_with("'s") ||
+        term.ends_with('\''))
+        return std::string(replacement);
+
+    const std::string base = lexicalForm(text::droppingLast(trimmed, isSingular ? 2 : 1));
+    if (const std::size_t lastSpace = base.rfind(' '); lastSpace != base.npos) {
+        // It belongs to the last word: only a term that stands for that one takes it over.
+        const std::string letters = lettersAndNumbers(term);
+        if (!(stringSimilarity(lettersAndNumbers(base), letters) >
+              stringSimilarity(lettersAndNumbers(std::string_view(base).substr(0, lastSpace)), letters)))
+            return std::string(replacement);
+    }
+    const bool endsWithS = term.ends_with('s');
+    if (isPlural) return std::string(replacement) + (endsWithS ? "'" : "");
+    // The term's own "s" may be what was heard.
+    if (endsWithS &&
+        editDistance(base, std::string_view(term).substr(0, term.size() - 1)) < editDistance(base, term))
+        return std::string(replacement);
+    return std::string(replacement) + std::string(text::suffix(trimmed, 2));
+}
+
+std::string preservingBoundaryPunctuation(std::string_view replacement,
+                                          std::span<const std::string> spanWords) {
+    const auto isThere = [](const std::string& word) { return !word.empty(); };
+    const auto first = std::ranges::find_if(spanWords, isThere);
+    std::string result(replacement);
+    if (first == spanWords.end() || replacement.empty()) return result;
+    const auto last = std::find_if(spanWords.rbegin(), spanWords.rend(), isThere);
+
+    const auto firstWord = text::characters(*first), lastWord = text::characters(*last);
+    const auto isOpening = [](std::string_view sign) { return isIn(openingPunctuation, sign); };
+    const auto isClosing = [](std::string_view sign) { return isIn(closingPunctuation, sign); };
+    const auto openingEnd = std::ranges::find_if_not(firstWord, isOpening);
+    const auto closingBegin = std::find_if_not(lastWord.rbegin(), lastWord.rend(), isClosing).base();
+    if (openingEnd == firstWord.end() || closingBegin == lastWord.begin()) return result;
+    const std::vector<std::string_view> leading(firstWord.begin(), openingEnd);
+    const std::vector<std::string_view> trailing(closingBegin, lastWord.end());
+
+    // What the replacement brings itself isn't written twice.
+    for (std::size_t known = trailing.size();; --known) {
+        const auto split = trailing.begin() + std::ptrdiff_t(known);
+        if (!result.ends_with(text::joined(std::vector(trailing.begin(), split), ""))) continue;
+        result += text::joined(std::vector(split, trailing.end()), "");
+        break;
+    }
+    for (std::size_t known = leading.size();; --known) {
+        const auto split = leading.end() - std::ptrdiff_t(known);
+        if (!result.starts_with(text::joined(std::vector(split, leading.end()), ""))) continue;
+        result.insert(0, text::joined(std::vector(leading.begin(), split), ""));
+        break;
+    }
+    return result;
+}
+
+std::string preserveCapitalization(std::string_view original, std::string_view replacement) {
+    const std::string_view first = text::prefix(replacement, 1);
+    if (!isUppercase(text::prefix(original, 1)) || !isLowercase(first)) return std::string(replacement);
+    return text::uppercased(first) + std::string(replacement.substr(first.size()));
+}
+
+} // namespace VocabularyText
+} // namespace vantor

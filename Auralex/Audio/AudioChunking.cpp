@@ -1,8 +1,8 @@
 #include "Auralex/Audio/AudioChunking.h"
 
 #include "Auralex/Models/Constants.h"
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Text/TranscriptionUtilities.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <fmt/format.h>
 
@@ -25,7 +25,7 @@ AudioChunking::updateSeekOffsetsForResults(const std::vector<Outcome<Transcripti
                 moved.push_back(result);
             }
         } catch (const std::exception& failure) {
-            tensyl::Logging::debug(fmt::format("Error transcribing chunk {}: {}", i, failure.what()));
+            Logging::error(fmt::format("Error transcribing chunk {}: {}", i, failure.what()));
         }
     }
     return moved;

@@ -1,10 +1,10 @@
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/Constants.h"
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleReader.h"
 #include "Platform/System/Files.h"
-#include "TensylCore/Runtime/Logging.h"
 
 namespace auralex {
 
@@ -25,15 +25,14 @@ std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, c
         throw WhisperError(WhisperError::Case::loadAudioFailed,
                            std::string("Failed to read audio file: ") + error.what());
     }
-    tensyl::Logging::logCurrentMemoryUsage("After loadAudio function");
+    Logging::logCurrentMemoryUsage("After loadAudio function");
     return samples;
 }
 
 std::vector<Outcome<std::vector<float>>> AudioProcessor::loadAudio(const std::vector<Path>& fromPaths,
                                                                    const ChannelMode& channelMode) {
-    return platform::outcomes(fromPaths.size(), 0, [&](std::size_t i) {
-        return loadAudioAsFloatArray(fromPaths[i], channelMode);
-    });
+    return platform::outcomes(
+        fromPaths.size(), 0, [&](std::size_t i) { return loadAudioAsFloatArray(fromPaths[i], channelMode); });
 }
 
 } // namespace auralex

@@ -1,11 +1,11 @@
 #include "Auralex/Audio/AudioProcessor.h"
 
 #include "Auralex/Audio/EnergyVAD.h"
+#include "Auralex/Models/Logging.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Text/Numbers.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,7 +14,6 @@
 namespace auralex {
 
 using platform::AVAudioPCMBuffer;
-using tensyl::Logging;
 
 std::optional<platform::MLMultiArray> AudioProcessor::padOrTrimAudio(std::span<const float> fromArray,
                                                                      std::int64_t startAt,

@@ -2,12 +2,12 @@
 
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/Constants.h"
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Text/TextUtilities.h"
 #include "Auralex/Text/TranscribeTask.h"
 #include "Auralex/Text/TranscriptionUtilities.h"
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/Characters.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +17,6 @@
 namespace auralex {
 
 using platform::text::characterCount;
-using tensyl::Logging;
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Audio/VADAudioChunker.h"
 #include "Auralex/Models/Constants.h"
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Platform/Audio/SampleReader.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <algorithm>
 #include <atomic>
@@ -41,7 +41,7 @@ struct IncrementalLoader {
         } catch (const platform::CancellationError&) {
             stream.finish();
         } catch (const std::exception& failure) {
-            tensyl::Logging::error(std::string("Error loading audio file incrementally: ") + failure.what());
+            Logging::error(std::string("Error loading audio file incrementally: ") + failure.what());
             stream.finish(std::current_exception());
         }
     }

@@ -1,10 +1,10 @@
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/Constants.h"
+#include "Auralex/Models/Logging.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleConverter.h"
 #include "Platform/Text/Numbers.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <fmt/format.h>
 
@@ -21,7 +21,6 @@ using platform::AudioError;
 using platform::AVAudioPCMBuffer;
 using platform::Microphone;
 using platform::SampleConverter;
-using tensyl::Logging;
 
 namespace {
 

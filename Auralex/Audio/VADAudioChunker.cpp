@@ -1,16 +1,14 @@
 #include "Auralex/Audio/VADAudioChunker.h"
 
 #include "Auralex/Audio/EnergyVAD.h"
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Models/WhisperError.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 
 namespace auralex {
-
-using tensyl::Logging;
 
 VADAudioChunker::VADAudioChunker(std::int64_t windowPadding, std::shared_ptr<const VoiceActivityDetector> vad)
     : windowPadding_(windowPadding), vad_(vad ? std::move(vad) : std::make_shared<EnergyVAD>()) {}

@@ -14,7 +14,6 @@
 namespace auralex {
 
 using platform::CancellationError;
-using tensyl::Logging;
 
 namespace {
 
@@ -98,11 +97,20 @@ TranscriptionResults Auralex::transcribeChunks(std::span<const float> audioArray
         arrays.push_back(chunk.audioSamples);
         offsets.push_back(audioArrayOffset + chunk.seekOffsetIndex);
     }
-    const Outcomes outcomes = transcribeWithOptions(
+    Outcomes outcomes = transcribeWithOptions(
         arrays, std::vector<std::optional<DecodingOptions>>(chunks.size(), chunkOptions), offsets, callback);
 
-    // A failed chunk leaves a gap, but nothing at all must not pass for silence.
+    // So many at once may have been too much for the machine. A model that can't be loaded stays that way.
+    const bool isLoadable = modelState() != tensyl::ModelState::loading;
+    for (std::size_t i = 0; i < outcomes.size(); ++i) {
+        platform::checkCancellation();
+        if (outcomes[i].failure && isLoadable)
+            outcomes[i] = std::move(
+                transcribeWithOptions({arrays[i]}, {chunkOptions}, {{offsets[i]}}, withWindowId(callback, i))
+                    .front());
+    }
     platform::checkCancellation();
+    // A failed chunk leaves a gap, but nothing at all must not pass for silence.
     if (!outcomes.empty() && std::all_of(outcomes.begin(), outcomes.end(),
                                          [](const auto& outcome) { return outcome.failure != nullptr; }))
         std::rethrow_exception(outcomes.front().failure);
@@ -116,9 +124,9 @@ TranscriptionResults Auralex::runTranscribeTask(std::span<const float> audioArra
     loadModelsIfNeeded();
     const auto tokens = tokenizer();
     if (!tokens) throw WhisperError(WhisperError::Case::tokenizerUnavailable, "Tokenizer is unavailable");
+    const platform::Progress share;
     try {
         platform::checkCancellation();
-        const platform::Progress share;
         platform::Progress whole = progress();
         raiseTotal(whole, 1);
         whole.addChild(share, 1);
@@ -126,14 +134,26 @@ TranscriptionResults Auralex::runTranscribeTask(std::span<const float> audioArra
         task->segmentDiscoveryCallback = segmentCallback;
         const auto result = task->run(audioArray, decodeOptions, callback);
         if (decodeOptions && decodeOptions->verbose) result->logTimings();
-        progress_.modify([](platform::Progress& current) {
-            if (current.isFinished()) current = platform::Progress();
-        });
+        endShare(share);
         return {result};
     } catch (const CancellationError&) {
         progress_.set(platform::Progress());
         throw;
+    } catch (...) {
+        endShare(share);
+        throw;
     }
+}
+
+/// Well or not, this work is over. Behind the last one the next call counts afresh.
+void Auralex::endShare(platform::Progress share) {
+    if (!share.isFinished()) {
+        share.setTotalUnits(1);
+        share.setCompletedUnits(1);
+    }
+    progress_.modify([](platform::Progress& current) {
+        if (current.isFinished()) current = platform::Progress();
+    });
 }
 
 std::unique_ptr<TranscribeTask>

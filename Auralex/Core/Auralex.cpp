@@ -16,7 +16,6 @@
 
 namespace auralex {
 
-using tensyl::Logging;
 using tensyl::ModelState;
 
 namespace {

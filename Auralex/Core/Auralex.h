@@ -114,11 +114,11 @@ public:
     void loadTokenizerIfNeeded();
     void unloadModels(); ///< the tokenizer stays
     void clearState();   ///< ends a live recording and forgets the timings
-    static void loggingCallback(tensyl::Logging::Callback callback);
+    static void loggingCallback(Logging::Callback callback);
 
     /// One result, or with chunking by voice one for each chunk, in order. Without a segment callback the
-    /// engine's own hears the segments. A run in which every chunk fails throws the first failure; chunks
-    /// that fail beside others are left out.
+    /// engine's own hears the segments. A chunk that fails is tried once more, alone. What fails again is
+    /// logged as an error and left out; when that is all, the first failure is thrown.
     virtual TranscriptionResults transcribe(std::span<const float> audioArray,
                                             const std::optional<DecodingOptions>& decodeOptions = {},
                                             const TranscriptionCallback& callback = {},
@@ -187,6 +187,7 @@ protected:
 
 private:
     void loadModelsIfNeeded();
+    void endShare(platform::Progress share);
     void setModelState(tensyl::ModelState state);
     std::int64_t windowSamples() const;
     void report(TranscriptionState state) const;

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Auralex/Audio/AudioInputOptions.h"
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Models/WhisperMLModel.h"
 #include "Platform/System/Path.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <memory>
 #include <optional>
@@ -43,7 +43,7 @@ struct AuralexConfig {
     std::shared_ptr<const VoiceActivityDetector> voiceActivityDetector; ///< finds where long audio may be cut
 
     bool verbose = false; ///< false silences the logger of the whole process
-    tensyl::Logging::LogLevel logLevel = tensyl::Logging::LogLevel::info;
+    Logging::LogLevel logLevel = Logging::LogLevel::info;
     std::optional<bool> prewarm;
     std::optional<bool> load; ///< nothing: when `modelFolder` is set
     bool download = false;    ///< fetch a model when `modelFolder` is absent

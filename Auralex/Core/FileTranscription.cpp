@@ -7,8 +7,6 @@
 
 namespace auralex {
 
-using tensyl::Logging;
-
 TranscriptionResults Auralex::transcribeFile(const platform::Path& audioPath,
                                              const std::optional<AudioInputOptions>& inputOptions,
                                              const std::optional<DecodingOptions>& decodeOptions,

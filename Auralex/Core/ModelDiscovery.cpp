@@ -16,7 +16,6 @@
 namespace auralex {
 
 using tensyl::HubApi;
-using tensyl::Logging;
 
 namespace {
 

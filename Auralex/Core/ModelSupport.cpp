@@ -1,9 +1,9 @@
 #include "Auralex/Core/ModelSupport.h"
 
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Models/ModelVariant.h"
 #include "TensylCore/Hub/HubApi.h"
 #include "TensylCore/Runtime/Collections.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -17,7 +17,6 @@ namespace auralex {
 
 using platform::Json;
 using platform::JsonRecord;
-using tensyl::Logging;
 
 namespace {
 

@@ -1,19 +1,17 @@
 #include "Auralex/Core/TokenizerLoading.h"
 
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Auralex/Models/WhisperTokenizerWrapper.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "TensylCore/Hub/HubApi.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 
 namespace auralex::ModelUtilities {
-
-using tensyl::Logging;
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Auralex/Models/TranscriptionResult.h"
 
+#include "Auralex/Models/Logging.h"
 #include "Platform/Text/Numbers.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <fmt/format.h>
 
@@ -12,7 +12,6 @@ namespace auralex {
 
 using platform::Json;
 using platform::JsonRecord;
-using tensyl::Logging;
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "Auralex/Models/WhisperError.h"
 
-#include "TensylCore/Runtime/Logging.h"
+#include "Auralex/Models/Logging.h"
 
 #include <string_view>
 
 namespace auralex {
 
 std::string WhisperError::errorDescription() const {
-    tensyl::Logging::error(what());
+    Logging::error(what());
     return what();
 }
 

@@ -1,8 +1,8 @@
 #include "Auralex/Text/LogitsFilters.h"
 
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Text/Logits.h"
 #include "Platform/Models/Scores.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <algorithm>
 #include <cmath>
@@ -33,9 +33,8 @@ void suppress(std::span<Float16> scores, int token) {
 SuppressTokensFilter::SuppressTokensFilter(std::vector<int> suppressTokens)
     : suppressTokens_(std::move(suppressTokens)) {
     if (std::any_of(suppressTokens_.begin(), suppressTokens_.end(), [](int token) { return token < 0; }))
-        tensyl::Logging::debug(
-            "SuppressTokensFilter: ignoring negative ids in suppressTokens; the -1 sentinel "
-            "(suppress default non-speech tokens) is not supported");
+        Logging::debug("SuppressTokensFilter: ignoring negative ids in suppressTokens; the -1 sentinel "
+                       "(suppress default non-speech tokens) is not supported");
 }
 
 void SuppressTokensFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>&) const {

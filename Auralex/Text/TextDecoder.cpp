@@ -1,6 +1,7 @@
 #include "Auralex/Text/TextDecoder.h"
 
 #include "Auralex/Models/Constants.h"
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Auralex/Text/GreedyTokenSampler.h"
 #include "Auralex/Text/LogitsFilters.h"
@@ -8,7 +9,6 @@
 #include "Platform/System/Random.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
-#include "TensylCore/Runtime/Logging.h"
 #include "TensylCore/Runtime/Text.h"
 
 #include <algorithm>
@@ -21,7 +21,6 @@ namespace auralex {
 
 using platform::Float16;
 using platform::MLMultiArray;
-using tensyl::Logging;
 using namespace TextUtilities;
 
 namespace {
@@ -34,8 +33,8 @@ public:
     ProgressReporter(const TranscriptionCallback& callback, const DecodingOptions& options,
                      std::size_t forcedTokens, const std::shared_ptr<const WhisperTokenizer>& tokenizer,
                      const tensyl::EarlyStopActor& flags)
-        : isNeeded(callback != nullptr), flags_(flags) {
-        if (!isNeeded) return;
+        : flags_(flags), isNeeded_(callback != nullptr) {
+        if (!isNeeded_) return;
         const auto tell = [=, skipsSpecialTokens = options.skipSpecialTokens, flags = flags_, id = id_,
                            reports = reports_]() mutable {
             while (auto progress = reports.next()) {
@@ -51,22 +50,27 @@ public:
             }
             flags.remove(id);
         };
-        // The end of the transcription is no reason to keep its last words from the caller.
-        platform::Task<>(tell, platform::Cancellation());
+        try {
+            // The end of the transcription is no reason to keep its last words from the caller.
+            platform::Task<>(tell, platform::Cancellation());
+        } catch (const platform::Error& failure) {
+            Logging::error("No progress is told:", failure.what()); // and the text comes without it
+            isNeeded_ = false;
+        }
     }
     ProgressReporter(const ProgressReporter&) = delete;
     ~ProgressReporter() { reports_.finish(); }
 
     /// `progress` still lacks its text and compression ratio.
     void report(TranscriptionProgress progress) { reports_.push(std::move(progress)); }
-    bool isToldToStop() const { return isNeeded && flags_.get(id_); }
-
-    const bool isNeeded;
+    bool isToldToStop() const { return isNeeded_ && flags_.get(id_); }
+    bool isNeeded() const { return isNeeded_; }
 
 private:
     tensyl::EarlyStopActor flags_;
     std::string id_ = platform::uuid();
     platform::Stream<TranscriptionProgress> reports_;
+    bool isNeeded_;
 };
 
 TextDecoderInput decoderInput(const DecodingInputs& inputs, const AudioEncoderOutputType& encoderOutput) {
@@ -289,7 +293,7 @@ DecodingResult TextDecoder::decodeText(const AudioEncoderOutputType& encoderOutp
         addTimeTo(timings.decodingKvCaching);
 
         if (position == 0) timings.firstTokenTime = lastMark;
-        if (reporter.isNeeded) {
+        if (reporter.isNeeded()) {
             measureLoop();
             reporter.report({.timings = timings, .tokens = tokens, .avgLogprob = mean(logProbs)});
             if (reporter.isToldToStop()) break;

@@ -2,24 +2,26 @@
 
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/Constants.h"
+#include "Auralex/Models/Logging.h"
 #include "Auralex/Models/WhisperError.h"
 #include "Auralex/Text/GreedyTokenSampler.h"
 #include "Auralex/Text/TextUtilities.h"
 #include "Auralex/Text/TranscriptionUtilities.h"
 #include "Platform/System/Date.h"
+#include "Platform/System/Host.h"
 #include "Platform/Tasks/Cancellation.h"
+#include "Platform/Tasks/Stream.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "TensylCore/Runtime/Logging.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 #include <utility>
+#include <variant>
 
 namespace auralex {
 
 using platform::Float16;
-using tensyl::Logging;
 
 namespace {
 
@@ -45,6 +47,25 @@ platform::MLMultiArray heardBefore(const platform::MLMultiArray& weights, std::i
         std::clamp<std::int64_t>(samples / samplesIn(Constants::secondsPerTimeToken), 1, shape.back());
     return platform::MLMultiArray(weights.memory(), shape, weights.dataType(), weights.strides());
 }
+
+/// A window's turn in the networks, while this lives. They share out one window's work among all cores, so a
+/// few at a time are as quick as many and need less memory. The wait ends with a cancellation.
+class Turn {
+public:
+    Turn() { free().next(); }
+    Turn(const Turn&) = delete;
+    ~Turn() { free().push({}); }
+
+private:
+    static platform::Stream<std::monostate>& free() {
+        static auto& turns = *[] {
+            auto* const all = new platform::Stream<std::monostate>; // tasks may outlive main
+            for (int i = 0; i < std::max(platform::host::cores() / 2, 1); ++i) all->push({});
+            return all;
+        }();
+        return turns;
+    }
+};
 
 /// Each further one is the next step of the ladder, in half precision all the way.
 std::vector<Float16> temperatures(const DecodingOptions& options) {
@@ -154,6 +175,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     ++timings.totalAudioProcessingRuns;
     platform::checkCancellation();
 
+    std::optional<Turn> turn(std::in_place);
     start = absoluteTime();
     const auto features = required(featureExtractor_->logMelSpectrogram(window), "Mel output is nil");
     addTime(timings.logmels, start);
@@ -176,6 +198,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         };
     }
     const DecodingResult result = decodeWithFallback(run, embeddings, callback);
+    turn.reset();
     // Also behind a silent window, or the next one would be decoded on this one's cache.
     run.inputs.reset(Constants::maxTokenContext);
 

@@ -12,10 +12,8 @@
 
 namespace tensyl {
 
-/// The one logger of the speech engine and of what stands below it. Silent until a level is set. Any thread.
-///
-///     Logging::info("Loaded", count, "models in", seconds, "s");
-class Logging {
+/// What all loggers of the speech engine share. Silent until a level is set. Any thread.
+class LoggingSettings {
 public:
     enum class LogLevel { debug = 1, info, error, none };
     static std::optional<LogLevel> logLevel(int rawValue);
@@ -48,6 +46,22 @@ public:
         std::string text_;
     };
 
+    /// A line of a timing report: "  500.00 ms /      2 runs (  250.00 ms/run) 50.00%".
+    static std::string formatTimeWithPercentage(double seconds, double runs, double fullPipelineMilliseconds);
+    static std::uint64_t getMemoryUsage(); ///< resident MiB
+
+protected:
+    static void write(std::string_view subsystem, std::string_view category,
+                      std::initializer_list<Item> items, std::string_view separator, platform::LogLevel type,
+                      std::string_view terminator);
+};
+
+/// The logger of one library. `Origin` says under which names its entries stand in the system's log.
+///
+///     Logging::info("Loaded", count, "models in", seconds, "s");
+template<class Origin>
+class LoggingOf : public LoggingSettings {
+public:
     /// The items with one blank between them.
     template<class... Items>
     static void debug(const Items&... items) {
@@ -63,13 +77,18 @@ public:
     }
     /// A fault counts as an error, notices and warnings as info.
     static void log(std::initializer_list<Item> items, std::string_view separator, platform::LogLevel type,
-                    std::string_view terminator = "");
-
+                    std::string_view terminator = "") {
+        write(Origin::subsystem, Origin::category, items, separator, type, terminator);
+    }
     /// At debug level: "MESSAGE - Memory usage: N MB".
-    static void logCurrentMemoryUsage(std::string_view message);
-    static std::uint64_t getMemoryUsage(); ///< resident MiB
-    /// A line of a timing report: "  500.00 ms /      2 runs (  250.00 ms/run) 50.00%".
-    static std::string formatTimeWithPercentage(double seconds, double runs, double fullPipelineMilliseconds);
+    static void logCurrentMemoryUsage(std::string_view message) {
+        debug(std::string(message) + " - Memory usage:", getMemoryUsage(), "MB");
+    }
 };
+
+struct TensylOrigin {
+    static constexpr std::string_view subsystem = "com.tensyl.tensylcore", category = "Tensyl";
+};
+using Logging = LoggingOf<TensylOrigin>;
 
 } // namespace tensyl

@@ -1,4 +1,5 @@
 #include "Tests/Auralex/Core/CountingEngine.h"
+#include "Tests/Auralex/LogRecorder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -88,6 +89,30 @@ TEST(ArrayTranscriptionTest, AFailedChunkLeavesAGapButFailureIsNoSilence) {
     EXPECT_THAT(texts(engine.transcribe(samples, chunking)), ElementsAre("22", "18", "11"));
     for (std::int64_t at = 5; at < 75; at += 5) samples[at * second] = fault;
     EXPECT_EQ(errorOf([&] { engine.transcribe(samples, chunking); }), "fault at 5");
+}
+
+TEST(ArrayTranscriptionTest, AFailedChunkRunsOnceMoreAlone) {
+    CountingEngine engine;
+    std::vector<float> samples = seconds(75);
+    for (const int at : {5, 45}) samples[at * second] = fault;
+    engine.faults = 2;
+    std::mutex mutex;
+    std::vector<std::int64_t> ids;
+    Reports reports;
+    engine.segmentDiscoveryCallback.set(reports.callback());
+    const auto results = engine.transcribe(samples, chunking, [&](const TranscriptionProgress& progress) {
+        std::lock_guard lock(mutex);
+        ids.push_back(progress.windowId);
+        return std::nullopt;
+    });
+    EXPECT_THAT(texts(results), ElementsAre("22", "18", "22", "11"));
+    EXPECT_THAT(ids, testing::UnorderedElementsAre(0, 1, 2, 3));
+    EXPECT_EQ(reports.all.size(), 4u) << "each where it stands";
+
+    engine.faults = 3;
+    LogRecorder log(Logging::LogLevel::error);
+    EXPECT_THAT(texts(engine.transcribe(samples, chunking)), testing::SizeIs(3));
+    EXPECT_THAT(log.texts(), ElementsAre(testing::StartsWith("Error transcribing chunk ")));
 }
 
 TEST(ArrayTranscriptionTest, CancellationReachesTheCaller) {

@@ -23,6 +23,7 @@ public:
     std::atomic<int> running = 0, mostAtOnce = 0;
     std::atomic<bool> waits = false; ///< until cancelled
     std::atomic<bool> fails = false;
+    std::atomic<int> faults = 1'000'000; ///< behind so many a fault in the samples does nothing
 
     TranscriptionResults runTranscribeTask(std::span<const float> audioArray,
                                            const std::optional<DecodingOptions>& options,
@@ -39,7 +40,8 @@ public:
         if (fails) throw WhisperError(WhisperError::Case::decodingFailed, "told to fail");
         if (!audioArray.empty() && audioArray.front() >= 1) // some later than others
             platform::sleepSeconds(audioArray.front() / 100);
-        if (const auto at = std::find(audioArray.begin(), audioArray.end(), fault); at != audioArray.end())
+        const auto at = std::find(audioArray.begin(), audioArray.end(), fault);
+        if (at != audioArray.end() && faults-- > 0)
             throw WhisperError(WhisperError::Case::decodingFailed,
                                "fault at " + std::to_string((at - audioArray.begin()) / second));
         EXPECT_TRUE(!options || options->clipTimestamps.empty());

@@ -140,3 +140,13 @@ TEST(EngineLifecycleTest, AllWhoNeedTheModelsShareOneLoad) {
     group.results();
     EXPECT_EQ(loads, 1);
 }
+
+TEST(EngineLifecycleTest, ItsLinesCanBeToldApart) {
+    std::set<std::string> subsystems;
+    const platform::LogCapture capture([&](const auto& entry) { subsystems.insert(entry.subsystem); });
+    Logging::updateLogLevel(Logging::LogLevel::debug);
+    Logging::info("of the engine");
+    tensyl::Logging::info("of what stands below it");
+    Logging::updateLogLevel(Logging::LogLevel::none);
+    EXPECT_THAT(subsystems, testing::ElementsAre("com.tensyl.auralex", "com.tensyl.tensylcore"));
+}

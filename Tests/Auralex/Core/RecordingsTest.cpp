@@ -1,6 +1,8 @@
 #include "Auralex/Core/Auralex.h"
 
 #include "Auralex/Audio/AudioProcessor.h"
+#include "Auralex/Audio/FeatureExtractor.h"
+#include "Auralex/Models/WhisperError.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
@@ -173,4 +175,20 @@ TEST(RecordingsTest, ProgressEndsAndStartsAnew) {
     EXPECT_TRUE(
         std::any_of(fractions.begin(), fractions.end(), [](double now) { return now > 0.3 && now < 0.9; }));
     EXPECT_EQ(engine().progress().fractionCompleted(), 0);
+}
+
+TEST(RecordingsTest, WhatFailsOrSaysNothingLeavesNoProgressBehind) {
+    const TranscriptionResults nothing = engine().transcribe(std::span<const float>(), options);
+    EXPECT_EQ(nothing.at(0)->text.get(), "");
+    EXPECT_EQ(engine().progress().totalUnits(), 0);
+
+    struct BrokenExtractor : FeatureExtractor {
+        std::optional<FeatureExtractorOutputType>
+        logMelSpectrogram(const AudioProcessorOutputType&) override {
+            return std::nullopt;
+        }
+    };
+    Auralex broken({.modelFolder = speechMini, .featureExtractor = std::make_shared<BrokenExtractor>()});
+    EXPECT_THROW(broken.transcribe(samplesOf(recording("en-call.wav")), options), WhisperError);
+    EXPECT_EQ(broken.progress().totalUnits(), 0);
 }

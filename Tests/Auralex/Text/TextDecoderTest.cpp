@@ -5,6 +5,7 @@
 #include "Platform/Tasks/Task.h"
 #include "Tests/Auralex/Text/ScriptedDecoder.h"
 #include "Tests/Auralex/Text/SpeechMini.h"
+#include "Tests/Support/RefusedThreads.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -237,4 +238,11 @@ TEST(TextDecoderTest, SaysWhatIsMissing) {
     EXPECT_EQ(failure([&] { decoder->prepareDecoderInputs({}); }), "Unable to determine kvCacheEmbedDim");
     decoder->tokenizer = nullptr;
     EXPECT_EQ(failure([&] { decode(*decoder, inputs, {}); }), "Tokenizer is unavailable");
+}
+
+TEST(TextDecoderTest, WritesOnWhereNoThreadIsLeftToTellIt) {
+    const auto decoder = scriptedDecoder(tokenizer(), chain({special().transcribeToken, timeToken(0), 40}));
+    const test::RefusedThreads refused;
+    const auto result = decode(*decoder, {}, [](const auto&) -> std::optional<bool> { return false; });
+    EXPECT_THAT(result.tokens, testing::Contains(40));
 }

@@ -4,7 +4,8 @@
 #include "Auralex/Text/GreedyTokenSampler.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
-#include "Platform/Tasks/Task.h"
+#include "Platform/System/Host.h"
+#include "Platform/Tasks/Outcome.h"
 #include "Tests/Auralex/Text/ScriptedDecoder.h"
 #include "Tests/Auralex/Text/SpeechMini.h"
 
@@ -240,6 +241,23 @@ TEST(TranscribeTaskTest, TellsWhatItFinds) {
     std::sort(windowIds->begin(), windowIds->end());
     EXPECT_EQ(windowIds->front(), 0);
     EXPECT_EQ(windowIds->back(), 1);
+}
+
+TEST(TranscribeTaskTest, AFewWindowsAtATimeAreInTheNetworks) {
+    std::atomic<int> inside = 0, most = 0;
+    const auto decoder = scriptedDecoder(tokenizer(), [&](int position, int) {
+        if (position == 0) {
+            const int now = ++inside;
+            for (int before = most; before < now && !most.compare_exchange_weak(before, now);) {
+            }
+        }
+        platform::sleepSeconds(0.001);
+        if (position == 4) --inside;
+        return Step{position < 4 ? 40 : tokenizer()->specialTokens().endToken};
+    });
+    platform::outcomes(32, 0,
+                       [&](std::size_t) { return scriptedTask(decoder).run(silence(5), DecodingOptions{}); });
+    EXPECT_LE(most, std::max(platform::host::cores() / 2, 1));
 }
 
 TEST(TranscribeTaskTest, EndsWhenItsTaskIsCancelled) {

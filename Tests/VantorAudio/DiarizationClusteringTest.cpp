@@ -1,4 +1,5 @@
 #include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Diarization/AHCClustering.h"
 #include "VantorAudio/Diarization/CentroidLinkage.h"
 #include "VantorAudio/Diarization/HungarianAssignment.h"
@@ -220,4 +221,16 @@ TEST(SpeakerCountConstraints, ACountOutsideItsBoundsIsForced) {
     EXPECT_FALSE(VBxClustering::applyConstraints(output(2, 3), embeddings, SpeakerCountConstraints{{}, 2, 3})
                      .wasAdjusted);
     EXPECT_FALSE(VBxClustering::applyConstraints(output(4, 4), embeddings, std::nullopt).wasAdjusted);
+}
+
+TEST(Clustering, EndsWhenItsTaskIsCancelled) {
+    const Matrix<double> points{{1, 0}, {0, 1}, {1, 1}};
+    const std::vector<int> labels{0, 1, 1};
+    const platform::Cancellation cancelled;
+    cancelled.cancel();
+    const platform::CancellationScope scope(cancelled);
+    EXPECT_THROW(AHCClustering::cluster(points, 0.5), platform::CancellationError);
+    EXPECT_THROW(VBxClustering({}, {1, 1}).refine(points, labels), platform::CancellationError);
+    EXPECT_THROW(KMeansClustering::clusterWithCentroidsNInit(points, 2, 9, 9, 0),
+                 platform::CancellationError);
 }

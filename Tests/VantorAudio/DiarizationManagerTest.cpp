@@ -148,7 +148,9 @@ TEST(OfflineDiarizerManager, OfALongerRecordingOnlyTheRestIsHeardAgain) {
         EXPECT_EQ(found.chunkIndex, expected.chunkIndex);
         EXPECT_EQ(found.embedding256, expected.embedding256);
         EXPECT_EQ(found.startTime, expected.startTime);
+        EXPECT_TRUE(found.frameWeights.empty()) << "nobody reads them again";
     }
+    EXPECT_TRUE(grown.segmentation.logProbs.empty());
     EXPECT_EQ(turns(manager.cluster(grown)), turns(manager.cluster(whole)));
 }
 
@@ -184,6 +186,8 @@ TEST(OfflineDiarizerManager, TheFirstFailureEndsBothWorkers) {
     broken.config.segmentation.stepRatio = 0;
     EXPECT_EQ(failure(broken, threeTurns),
               "Invalid configuration: segmentation.stepRatio must be within (0, 1], got 0.0");
+    EXPECT_THROW(broken.manager().process(platform::Path("/no/such/file")), OfflineDiarizationError)
+        << "before the file is read";
 }
 
 TEST(OfflineDiarizerManager, CancellingEndsIt) {

@@ -113,9 +113,9 @@ TEST(OfflineReconstruction, AStretchWithoutVotesIsEmbeddedByItself) {
     EXPECT_THAT(asked, testing::Each(std::pair(0.0, 2.0)));
 
     const std::vector<int> counts{1, 1, 1, 0, 1};
-    EXPECT_THAT(ZeroVoteReembedder::detectRuns(counts, Matrix<double>(5, 2), 1, 1),
+    EXPECT_THAT(ZeroVoteReembedder::detectRuns(counts, std::vector<bool>(5), 1, 1),
                 ElementsAre(ZeroVoteReembedder::FrameRange{0, 3}, ZeroVoteReembedder::FrameRange{4, 5}));
-    EXPECT_TRUE(ZeroVoteReembedder::detectRuns(counts, Matrix<double>(5, 2), 0.017, 0.4).empty());
+    EXPECT_TRUE(ZeroVoteReembedder::detectRuns(counts, std::vector<bool>(5), 0.017, 0.4).empty());
 }
 
 TEST(OfflineReconstruction, TheSpeakerDatabaseHoldsMeans) {

@@ -119,6 +119,8 @@ TEST(OfflineSegmentation, SaysWhyItFailed) {
                                        return {{"x", zeros({1, 2, 3, 4})}};
                                    })),
               "Processing failed: Unexpected segmentation output shape [1, 2, 3, 4]");
+    EXPECT_EQ(failure(1, ScriptedSegmentation{{0, NAN}}.model()),
+              "Processing failed: Segmentation model returned no numbers for 4 of 4 frames");
 
     const platform::Cancellation cancelled;
     cancelled.cancel();

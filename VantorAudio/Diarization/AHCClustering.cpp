@@ -1,6 +1,7 @@
 #include "VantorAudio/Diarization/AHCClustering.h"
 
 #include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Numbers.h"
 #include "VantorAudio/Diarization/CentroidLinkage.h"
 #include "VantorAudio/Foundation/AppLogger.h"
@@ -91,6 +92,7 @@ std::vector<int> cluster(const Matrix<double>& embeddingFeatures, double thresho
     Matrix<double> merges(count - 1, 4);
     const int status = fastcluster_compute_centroid_linkage(points.values().data(), count, points.columns(),
                                                             merges.values().data(), merges.values().size());
+    platform::checkCancellation(); // which ends it too
     if (status != 0) {
         logger().error(fmt::format("fastcluster failed with status {}", status));
         std::vector<int> singletons(count);

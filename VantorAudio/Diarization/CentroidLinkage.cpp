@@ -1,6 +1,7 @@
 #include "VantorAudio/Diarization/CentroidLinkage.h"
 
 #include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
 
 #include <cmath>
 #include <exception>
@@ -169,6 +170,7 @@ void linkCentroids(const double* points, std::size_t n, std::size_t dim, double*
     CentroidDissimilarity distance(points, n, dim);
     ActiveNodes active(2 * n - 1);
     const auto nearestBefore = [&](std::size_t node) {
+        platform::checkCancellation();
         Neighbour nearest{active.first()};
         for (std::size_t other = active.first(); other < node; other = active.next(other)) {
             const double candidate = distance(node, other);

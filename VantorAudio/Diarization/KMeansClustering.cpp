@@ -1,6 +1,7 @@
 #include "VantorAudio/Diarization/KMeansClustering.h"
 
 #include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 
 #include <fmt/format.h>
@@ -69,6 +70,7 @@ Matrix<double> updateCentroids(const Matrix<double>& embeddings, const std::vect
 }
 
 Clustering run(const Matrix<double>& normalized, std::size_t k, int maxIterations, std::uint64_t seed) {
+    platform::checkCancellation();
     SeededRNG generator(seed);
     Clustering result{std::vector<int>(normalized.rows(), 0), initializeCentroids(normalized, k, generator)};
     for (int iteration = 1; iteration <= maxIterations; ++iteration) {

@@ -192,6 +192,8 @@ DiarizationResult OfflineDiarizerManager::cluster(const PreparedDiarization& pre
                            double from, double to) -> std::optional<std::vector<float>> {
             try {
                 return extractor.embedSpan(*source, from, to);
+            } catch (const platform::CancellationError&) {
+                throw;
             } catch (const std::exception&) {
                 return std::nullopt; // the reconstruction logs it and keeps its own choice
             }

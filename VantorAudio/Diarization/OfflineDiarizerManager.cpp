@@ -45,7 +45,6 @@ void prepend(const PreparedDiarization& earlier, int windows, PreparedDiarizatio
         to.insert(to.begin(), from.begin(), from.begin() + windows);
     };
     insert(earlier.segmentation.chunkOffsets, rest.segmentation.chunkOffsets);
-    insert(earlier.segmentation.logProbs, rest.segmentation.logProbs);
     insert(earlier.segmentation.speakerWeights, rest.segmentation.speakerWeights);
     rest.segmentation.numChunks += windows;
 
@@ -170,7 +169,7 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
                     return windows.push(std::move(chunk)) ? SegmentationChunkContinuation::proceed
                                                           : SegmentationChunkContinuation::stop;
                 },
-                known);
+                known, false);
             windows.finish();
         } catch (...) {
             windows.finish(std::current_exception());
@@ -183,6 +182,7 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
                                                   PLDATransform(models.pldaRhoModel, models.pldaPsi),
                                                   config_);
         prepared.timedEmbeddings = extractor.extractEmbeddings(*audioSource, windows);
+        for (TimedEmbedding& embedding : prepared.timedEmbeddings) embedding.frameWeights = {};
         prepared.embeddingExtractionSeconds = steadySeconds() - start;
     });
     workers.results();
@@ -210,6 +210,7 @@ DiarizationResult OfflineDiarizerManager::process(std::shared_ptr<const AudioSam
 
 DiarizationResult OfflineDiarizerManager::process(const Path& audioFile,
                                                   const ProgressCallback& progressCallback) {
+    config_.validate();
     auto [source, loadDuration] =
         AudioSourceFactory::makeDiskBackedSource(audioFile, config_.segmentation.sampleRate);
     return process(std::move(source), loadDuration, progressCallback);

@@ -16,7 +16,8 @@ namespace vantor {
 
 class AudioSampleSource;
 
-/// A recording that was listened to, ready to be told apart into speakers.
+/// A recording that was listened to, ready to be told apart into speakers. Without the `logProbs` and
+/// `frameWeights`, which would be most of it and which nobody reads again.
 struct PreparedDiarization {
     std::shared_ptr<const AudioSampleSource> audioSource;
     SegmentationOutput segmentation;
@@ -65,8 +66,8 @@ public:
                                 double audioLoadingSeconds = 0, const ProgressCallback& progressCallback = {},
                                 const PreparedDiarization* earlier = nullptr);
 
-    /// Tells the speakers apart. Throws OfflineDiarizationError, and the export's error when one is asked
-    /// for.
+    /// Tells the speakers apart. Throws OfflineDiarizationError, platform::CancellationError, and the
+    /// export's error when one is asked for.
     DiarizationResult cluster(const PreparedDiarization& prepared) const;
 
     /// One embedding for each stretch of time.

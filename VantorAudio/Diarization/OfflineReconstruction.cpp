@@ -22,22 +22,33 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// What all windows together say about each frame of the recording.
+/// What the windows say about one speaker in one frame.
+struct Vote {
+    int cluster = 0;
+    int windows = 0;     ///< with any activity
+    double activity = 0; ///< their sum
+};
+
+/// What all windows together say about each frame of the recording. A frame holds the few speakers that were
+/// heard in it: in a long meeting there are far more frames than memory for everybody in each.
 struct FrameGrid {
-    FrameGrid(std::size_t frames, std::size_t clusters)
-        : activationSums(frames, clusters),
-          activationCounts(frames, clusters),
-          speakerSum(frames),
-          windowCount(frames) {}
+    explicit FrameGrid(std::size_t frames) : votes(frames), speakerSum(frames), windowCount(frames) {}
 
     std::size_t frames() const { return speakerSum.size(); }
+    void vote(std::size_t frame, int cluster, float activity) {
+        auto& all = votes[frame];
+        auto own = std::find_if(all.begin(), all.end(), [&](const Vote& v) { return v.cluster == cluster; });
+        if (own == all.end()) own = all.insert(own, Vote{cluster});
+        own->activity += activity;
+        ++own->windows;
+    }
     double meanActivation(std::size_t frame, int cluster) const {
-        const double count = activationCounts(frame, cluster);
-        return count > 0 ? activationSums(frame, cluster) / count : 0;
+        for (const Vote& vote : votes[frame])
+            if (vote.cluster == cluster) return vote.activity / vote.windows;
+        return 0;
     }
 
-    Matrix<double> activationSums;
-    Matrix<float> activationCounts; ///< windows with any activity
+    std::vector<std::vector<Vote>> votes;
     std::vector<double> speakerSum; ///< local speakers over all windows, clustered or not
     std::vector<double> windowCount;
 };
@@ -52,7 +63,7 @@ FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hard
     double end = 0;
     for (int window = 0; window < segmentation.numChunks; ++window)
         end = std::max(end, offset(window) + duration * segmentation.numFrames);
-    FrameGrid grid(std::size_t(std::max(1.0, std::ceil(end / duration))), clusters);
+    FrameGrid grid(std::size_t(std::max(1.0, std::ceil(end / duration))));
 
     const std::size_t windows =
         std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
@@ -75,9 +86,7 @@ FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hard
             for (const auto& [cluster, locals] : localsOfCluster) {
                 float activity = 0;
                 for (std::size_t local : locals) activity = std::max(activity, row[local]);
-                if (!(activity > 0)) continue;
-                grid.activationSums(target, cluster) += activity;
-                grid.activationCounts(target, cluster) += 1;
+                if (activity > 0) grid.vote(target, cluster, activity);
             }
         }
     }
@@ -100,22 +109,20 @@ std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
     return counts;
 }
 
-/// The speakers of each frame, most active first; -1 where there are no more. Without any activity the lower
-/// ones are taken.
-Matrix<int> chooseSpeakers(const FrameGrid& grid, const std::vector<int>& counts, int limit) {
+/// The speakers of each frame, most active first; -1 where there are no more. Behind those with any activity
+/// the lower ones are taken.
+Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int limit) {
     Matrix<int> chosen(grid.frames(), limit, -1);
     for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
-        const auto sums = grid.activationSums.row(frame);
-        const auto row = chosen.row(frame);
-        for (int place = 0; place < counts[frame]; ++place) {
-            int best = -1;
-            for (int cluster = 0; cluster < int(sums.size()); ++cluster) {
-                const bool taken =
-                    std::find(row.begin(), row.begin() + place, cluster) != row.begin() + place;
-                if (!taken && (best < 0 || sums[cluster] > sums[best])) best = cluster;
-            }
-            row[place] = best;
-        }
+        auto& votes = grid.votes[frame];
+        std::sort(votes.begin(), votes.end(), [](const Vote& a, const Vote& b) {
+            return a.activity != b.activity ? a.activity > b.activity : a.cluster < b.cluster;
+        });
+        const auto row = chosen.row(frame).first(std::size_t(counts[frame]));
+        std::size_t place = 0;
+        for (; place < std::min(row.size(), votes.size()); ++place) row[place] = votes[place].cluster;
+        for (int cluster = 0; place < row.size(); ++cluster)
+            if (std::find(row.begin(), row.end(), cluster) == row.end()) row[place++] = cluster;
     }
     return chosen;
 }
@@ -124,8 +131,10 @@ void applyZeroVoteReembed(Matrix<int>& perFrameClusters, const std::vector<int>&
                           const FrameGrid& grid, double frameDuration, double minDurationSeconds,
                           const Matrix<double>& centroids,
                           const OfflineReconstruction::SpanEmbedder& spanEmbedder) {
+    std::vector<bool> hasVotes;
+    for (const auto& votes : grid.votes) hasVotes.push_back(!votes.empty());
     for (const auto& run :
-         ZeroVoteReembedder::detectRuns(counts, grid.activationSums, frameDuration, minDurationSeconds)) {
+         ZeroVoteReembedder::detectRuns(counts, hasVotes, frameDuration, minDurationSeconds)) {
         const double start = frameDuration * double(run.begin), end = frameDuration * double(run.end);
         std::optional<ZeroVoteReembedder::Assignment> assignment;
         if (const auto embedding = spanEmbedder(start, end))
@@ -212,8 +221,7 @@ OfflineReconstruction::buildSegments(const SegmentationOutput& segmentation, con
 
     const int clusters = std::max(1, int(centroids.rows()));
     const int limit = std::min(segmentation.numSpeakers, clusters);
-    const FrameGrid grid =
-        layOut(segmentation, hardClusters, clusters, config_.segmentation.windowDurationSeconds);
+    FrameGrid grid = layOut(segmentation, hardClusters, clusters, config_.segmentation.windowDurationSeconds);
     const std::vector<int> counts = countSpeakers(grid, limit);
     Matrix<int> perFrameClusters = chooseSpeakers(grid, counts, limit);
     if (config_.zeroVoteReembed.enabled && spanEmbedder && !centroids.empty())

@@ -45,6 +45,10 @@ public:
 
     void add(std::span<const float> logProbs, std::size_t winner) {
         ++frames_;
+        if (std::any_of(logProbs.begin(), logProbs.end(), [](float value) { return std::isnan(value); })) {
+            ++brokenFrames_;
+            return;
+        }
         const float silence = logProbs.empty() ? 0 : std::exp(logProbs[0]);
         silenceSum_ += silence;
         if (winner < powerset.size()) ++classCounts_[winner];
@@ -57,6 +61,15 @@ public:
         leastCertainty_ = std::min(leastCertainty_, certainty);
         greatestCertainty_ = std::max(greatestCertainty_, certainty);
         for (std::size_t i = 0; i < thresholds.size(); ++i) certaintyCounts_[i] += certainty >= thresholds[i];
+    }
+
+    /// What the model can't tell must not pass for silence.
+    void requireNumbers() const {
+        if (brokenFrames_ == 0) return;
+        const std::string message =
+            fmt::format("Segmentation model returned no numbers for {} of {} frames", brokenFrames_, frames_);
+        if (brokenFrames_ == frames_) throw OfflineDiarizationError(Case::processingFailed, message);
+        logger().warning(message);
     }
 
     void log(double frameDuration) const {
@@ -91,7 +104,7 @@ private:
     static constexpr std::array<float, 9> thresholds{0.5f,  0.7f,  0.8f,   0.9f,  0.95f,
                                                      0.98f, 0.99f, 0.995f, 0.999f};
     float speechThreshold_;
-    std::int64_t frames_ = 0, speechFrames_ = 0, speakerFrames_ = 0;
+    std::int64_t frames_ = 0, brokenFrames_ = 0, speechFrames_ = 0, speakerFrames_ = 0;
     std::array<std::int64_t, powerset.size()> classCounts_{};
     std::array<std::int64_t, thresholds.size()> certaintyCounts_{};
     double silenceSum_ = 0, certaintySum_ = 0, speakerSilenceSum_ = 0;
@@ -188,7 +201,7 @@ void warmUp(const platform::MLModel& model, std::int64_t windowLength) {
 
 SegmentationOutput process(const AudioSampleSource& audioSource, const platform::MLModel& segmentationModel,
                            const OfflineDiarizerConfig& config, const ChunkHandler& chunkHandler,
-                           int firstWindow) {
+                           int firstWindow, bool keepsLogProbs) {
     const std::int64_t total = audioSource.sampleCount();
     if (total <= 0) throw OfflineDiarizationError(Case::noSpeechDetected);
     const auto& settings = config.segmentation;
@@ -238,7 +251,7 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
             if (chunk.chunkIndex == 0) logFirstWindow(chunk, settings.speechOnsetThreshold);
 
             result.chunkOffsets.push_back(chunk.chunkOffsetSeconds);
-            result.logProbs.push_back(chunk.logProbs);
+            if (keepsLogProbs) result.logProbs.push_back(chunk.logProbs);
             result.speakerWeights.push_back(chunk.speakerWeights);
             if (handsOver)
                 handsOver = chunkHandler(std::move(chunk)) == SegmentationChunkContinuation::proceed;
@@ -246,6 +259,7 @@ SegmentationOutput process(const AudioSampleSource& audioSource, const platform:
         platform::checkCancellation();
     }
 
+    diagnostics.requireNumbers();
     diagnostics.log(result.frameDuration);
     const std::int64_t submitted = windows - firstWindow;
     logProfile(logger(),

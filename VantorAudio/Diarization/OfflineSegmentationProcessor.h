@@ -22,11 +22,12 @@ namespace OfflineSegmentationProcessor {
 using ChunkHandler = std::function<SegmentationChunkContinuation(SegmentationChunk)>;
 
 /// Hands each window to `chunkHandler` as soon as it is decoded, in order, on the caller's thread. Windows
-/// before `firstWindow` are left out. Throws OfflineDiarizationError, the model's and the source's errors and
+/// before `firstWindow` are left out. Without `keepsLogProbs` only the handler gets those, which are most of
+/// the result. Throws OfflineDiarizationError, the model's and the source's errors and
 /// platform::CancellationError.
 SegmentationOutput process(const AudioSampleSource& audioSource, const platform::MLModel& segmentationModel,
                            const OfflineDiarizerConfig& config, const ChunkHandler& chunkHandler = {},
-                           int firstWindow = 0);
+                           int firstWindow = 0, bool keepsLogProbs = true);
 
 } // namespace OfflineSegmentationProcessor
 

@@ -1,6 +1,7 @@
 #include "VantorAudio/Diarization/VBxClustering.h"
 
 #include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Diarization/KMeansClustering.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 
@@ -77,6 +78,7 @@ Refinement runVBx(const Matrix<double>& features, std::vector<double> phi, Matri
     const double ratio = Fa / Fb;
     std::vector<double> speakerConstant(speakers);
     for (int iteration = 0; iteration < maxIterations; ++iteration) {
+        platform::checkCancellation();
         std::vector<double> weight(speakers, 0);
         for (std::size_t t = 0; t < frames; ++t) platform::addScaled(weight, 1, gamma.row(t));
 

@@ -8,15 +8,13 @@
 namespace vantor::ZeroVoteReembedder {
 
 std::vector<FrameRange> detectRuns(std::span<const int> speakerCountPerFrame,
-                                   const platform::Matrix<double>& activationSums, double frameDuration,
+                                   const std::vector<bool>& hasVotes, double frameDuration,
                                    double minDurationSeconds) {
     std::vector<FrameRange> runs;
     if (!(frameDuration > 0)) return runs;
-    const std::size_t frames = std::min(speakerCountPerFrame.size(), activationSums.rows());
+    const std::size_t frames = std::min(speakerCountPerFrame.size(), hasVotes.size());
     const auto isZeroVote = [&](std::size_t frame) {
-        const auto sums = activationSums.row(frame);
-        return speakerCountPerFrame[frame] == 1 &&
-               std::all_of(sums.begin(), sums.end(), [](double sum) { return sum == 0; });
+        return speakerCountPerFrame[frame] == 1 && !hasVotes[frame];
     };
     for (std::size_t frame = 0; frame < frames; ++frame) {
         if (!isZeroVote(frame)) continue;

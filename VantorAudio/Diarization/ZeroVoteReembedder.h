@@ -16,9 +16,9 @@ struct FrameRange {
     bool operator==(const FrameRange&) const = default;
 };
 
-/// Stretches of at least `minDurationSeconds` in which one speaker talks and nobody has any activity.
+/// Stretches of at least `minDurationSeconds` in which one speaker talks and no clustered one was heard.
 std::vector<FrameRange> detectRuns(std::span<const int> speakerCountPerFrame,
-                                   const platform::Matrix<double>& activationSums, double frameDuration,
+                                   const std::vector<bool>& hasVotes, double frameDuration,
                                    double minDurationSeconds);
 
 struct Assignment {

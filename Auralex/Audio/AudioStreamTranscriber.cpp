@@ -39,8 +39,7 @@ std::optional<bool> shouldStopEarly(const TranscriptionProgress& progress, const
 /// be the one that records.
 struct AudioStreamTranscriber::Shared {
     using Snapshot = std::shared_ptr<const State>;
-
-    using Changes = platform::Stream<std::pair<Snapshot, Snapshot>>;
+    using Changes = platform::Stream<Snapshot>;
 
     std::mutex running; ///< held by the run that records: the next one waits until its last words are written
     std::mutex mutex;   ///< of everything below
@@ -52,6 +51,7 @@ struct AudioStreamTranscriber::Shared {
     /// One run from its claim to its stop.
     struct Run {
         int number = 0;
+        Snapshot before;
         Changes changes;
     };
     /// Nothing when there is one already.
@@ -59,8 +59,9 @@ struct AudioStreamTranscriber::Shared {
         const std::lock_guard lock(mutex);
         if (state->isRecording) return std::nullopt;
         changes = {};
+        const Snapshot before = state;
         changeLocked([](State& next) { next.isRecording = true; });
-        return Run{++run, changes};
+        return Run{++run, before, changes};
     }
     bool isGoingOn(const Run& ofRun) {
         const std::lock_guard lock(mutex);
@@ -87,7 +88,7 @@ struct AudioStreamTranscriber::Shared {
     void changeLocked(Change&& assign) {
         auto next = std::make_shared<State>(*state);
         assign(*next);
-        changes.push({state, next});
+        changes.push(next);
         state = std::move(next);
     }
 
@@ -133,9 +134,12 @@ void AudioStreamTranscriber::startStreamTranscription() {
     const std::lock_guard running(shared_->running);
     // Tells what has changed even when this task is cancelled.
     const platform::Task<> delivery(
-        [callback = stateChangeCallback_, changes = run->changes]() mutable {
-            while (const auto change = changes.next())
-                if (callback) callback(*change->first, *change->second);
+        [callback = stateChangeCallback_, known = run->before, changes = run->changes]() mutable {
+            while (auto newest = changes.next()) {
+                while (changes.waiting() > 0) newest = changes.next();
+                if (callback) callback(*known, **newest);
+                known = *newest;
+            }
         },
         platform::Cancellation());
     shared_->change([](State& next) {

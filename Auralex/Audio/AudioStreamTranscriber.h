@@ -37,7 +37,8 @@ public:
 
         bool operator==(const State&) const = default;
     };
-    /// Hears of every change, in order, on a thread of its own.
+    /// Hears of changes, in order, on a thread of its own. While it is busy others pass by: it goes on with
+    /// the newest state. `oldState` is the one that it heard of last.
     using StateChangeCallback = std::function<void(const State& oldState, const State& newState)>;
 
     struct Settings {

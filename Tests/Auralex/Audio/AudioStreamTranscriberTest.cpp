@@ -105,7 +105,8 @@ private:
 struct AudioStreamTranscriberTest : testing::Test {
     AudioStreamTranscriber make(std::shared_ptr<TextDecoding> decoder,
                                 AudioStreamTranscriber::Settings settings = {},
-                                std::shared_ptr<AudioProcessing> processor = nullptr) {
+                                std::shared_ptr<AudioProcessing> processor = nullptr,
+                                AudioStreamTranscriber::StateChangeCallback callback = {}) {
         const auto& model = SpeechMini::shared();
         return {
             model.audioEncoder,
@@ -116,7 +117,7 @@ struct AudioStreamTranscriberTest : testing::Test {
             processor ? processor : recording,
             DecodingOptions{.temperatureFallbackCount = 0, .detectLanguage = true, .skipSpecialTokens = true},
             settings,
-            changes.callback()};
+            callback ? callback : changes.callback()};
     }
 
     std::shared_ptr<TestRecording> recording = std::make_shared<TestRecording>();
@@ -185,6 +186,24 @@ TEST_F(AudioStreamTranscriberTest, WaitsForAVoice) {
     EXPECT_TRUE(changes.waitFor([](const State& state) { return !state.unconfirmedSegments.empty(); }));
     transcriber.stopStreamTranscription();
     run.value();
+}
+
+TEST_F(AudioStreamTranscriberTest, ALateHandlerGoesOnWithTheNewestState) {
+    std::atomic<bool> isBusy = true;
+    std::vector<State> heard;
+    const AudioStreamTranscriber::StateChangeCallback slow = [&](const State& before, const State& after) {
+        while (isBusy) platform::sleepSeconds(0.001);
+        EXPECT_TRUE(heard.empty() || heard.back() == before);
+        heard.push_back(after);
+    };
+    AudioStreamTranscriber transcriber = make(threeWords(), {}, nullptr, slow);
+    const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
+    for (int i = 0; i < 50; ++i) recording->speak(0.1);
+    transcriber.stopStreamTranscription();
+    isBusy = false;
+    run.value();
+    EXPECT_LT(heard.size(), 10u);
+    EXPECT_FALSE(heard.back().isRecording);
 }
 
 TEST_F(AudioStreamTranscriberTest, EndsADecodingThatRepeatsItself) {

@@ -42,6 +42,16 @@ public:
         std::list<char>::iterator place_;
     };
 
+    /// The same for work that must be done, whether the task is cancelled or not: it doesn't hear of it.
+    class UninterruptedTurn {
+    public:
+        explicit UninterruptedTurn(OperationGate& gate) : turn_(gate) {}
+
+    private:
+        const platform::CancellationScope scope_{platform::Cancellation()};
+        const Turn turn_;
+    };
+
 private:
     std::mutex mutex_;
     std::condition_variable changed_;

@@ -67,14 +67,13 @@ bool RescoringPass::wouldPropose(Search search) {
 std::optional<RescoringPass::Term> RescoringPass::usable(const CustomVocabularyTerm& term) const {
     const int length = int(platform::text::characterCount(term.text));
     const std::span<const int> tokens = ctcTokensOf(term);
-    const Forms& forms = rescorer_.formsOf(term);
-    if (length < rescorer_.vocabulary().minTermLength || tokens.empty() || forms.empty()) return std::nullopt;
+    if (length < rescorer_.vocabulary().minTermLength || tokens.empty()) return std::nullopt;
     return Term{term,
                 tokens,
                 length,
                 VocabularyText::lexicalForm(term.text),
                 term.minSimilarity.value_or(comparison_.minSimilarity),
-                forms};
+                rescorer_.formsOf(term)};
 }
 
 RescoringPass::Likeness RescoringPass::mostSimilar(const Forms& forms, FormKind kind,

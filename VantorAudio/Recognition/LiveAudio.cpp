@@ -1,0 +1,73 @@
+#include "VantorAudio/Recognition/LiveAudio.h"
+
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+
+#include <algorithm>
+
+namespace vantor {
+
+void LiveAudio::append(const platform::AVAudioPCMBuffer& buffer) {
+    if (buffer.frameLength() == 0) return;
+    const std::vector<float> sound = buffer.mean();
+    const double rate = buffer.format().sampleRate;
+    std::lock_guard lock(mutex_);
+    if (!converter_ || converter_->sourceRate() != rate) {
+        platform::SampleConverter converter(rate, ASRConstants::sampleRate);
+        if (converter_) converter_->finish(samples_);
+        converter_ = std::move(converter);
+    }
+    converter_->convert(sound, samples_);
+}
+
+void LiveAudio::appendSilence(std::int64_t count) {
+    std::lock_guard lock(mutex_);
+    if (converter_) converter_->finish(samples_);
+    samples_.resize(samples_.size() + std::size_t(count));
+}
+
+std::int64_t LiveAudio::finishSignal() {
+    std::lock_guard lock(mutex_);
+    if (converter_) converter_->finish(samples_);
+    return begin_ + std::int64_t(samples_.size() - released_);
+}
+
+std::int64_t LiveAudio::begin() const {
+    std::lock_guard lock(mutex_);
+    return begin_;
+}
+
+std::int64_t LiveAudio::end() const {
+    std::lock_guard lock(mutex_);
+    return begin_ + std::int64_t(samples_.size() - released_);
+}
+
+std::vector<float> LiveAudio::samples(std::int64_t from, std::int64_t until) const {
+    std::lock_guard lock(mutex_);
+    const auto place = [&](std::int64_t position) {
+        const auto offset = std::clamp<std::int64_t>(position - begin_, 0, samples_.size() - released_);
+        return samples_.begin() + std::ptrdiff_t(released_) + offset;
+    };
+    return {place(from), place(std::max(from, until))};
+}
+
+void LiveAudio::release(std::int64_t until) {
+    std::lock_guard lock(mutex_);
+    const auto count = std::clamp<std::int64_t>(until - begin_, 0, samples_.size() - released_);
+    begin_ += count;
+    released_ += std::size_t(count);
+    // Moving the rest each time would take for ever when much is waiting.
+    if (released_ * 2 < samples_.size()) return;
+    samples_.erase(samples_.begin(), samples_.begin() + std::ptrdiff_t(released_));
+    released_ = 0;
+}
+
+void LiveAudio::clear() {
+    std::lock_guard lock(mutex_);
+    converter_.reset();
+    samples_ = {};
+    released_ = 0;
+    begin_ = 0;
+}
+
+} // namespace vantor

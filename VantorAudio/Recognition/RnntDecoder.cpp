@@ -1,0 +1,120 @@
+#include "VantorAudio/Recognition/RnntDecoder.h"
+
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/EncoderFrameView.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+namespace vantor {
+
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+namespace {
+
+using Features = std::map<std::string, platform::MLFeatureValue>;
+
+MLMultiArray require(const platform::MLFeatureProvider& output, const char* name, const char* failure) {
+    if (auto array = output.multiArray(name); array && array->count() > 0) return *std::move(array);
+    if (failure) throw ASRError::processingFailed(failure);
+    throw RnntDecoderError(name);
+}
+
+/// The joint network hears one step of what the prediction network gives.
+MLMultiArray singleStep(const MLMultiArray& output, std::int64_t hiddenSize, bool first) {
+    const auto& shape = output.shape();
+    if (shape.size() != 3 || shape[1] != hiddenSize || shape[2] < 2) return output;
+    MLMultiArray step({1, hiddenSize, 1}, MLMultiArrayDataType::float32);
+    const EncoderFrameView steps(output, shape[2], hiddenSize);
+    steps.copyFrame(first ? 0 : shape[2] - 1, step.data<float>());
+    return step;
+}
+
+/// The lowest of equally good ones.
+int bestToken(const MLMultiArray& scores) {
+    const auto best = [](const float* first, std::int64_t count) {
+        return int(std::max_element(first, first + count) - first);
+    };
+    if (scores.isContiguous() && scores.dataType() == MLMultiArrayDataType::float32)
+        return best(scores.data<float>(), scores.count());
+    return best(scores.toFloats().data(), scores.count());
+}
+
+} // namespace
+
+RnntDecoder::State RnntDecoder::initialState() const {
+    const MLMultiArray::Shape shape{settings_.layers, 1, settings_.hiddenSize};
+    return {settings_.blankId, MLMultiArray(shape, MLMultiArrayDataType::float32),
+            MLMultiArray(shape, MLMultiArrayDataType::float32)};
+}
+
+RnntDecoder::Result RnntDecoder::decode(const MLMultiArray& encoded, std::int64_t first, std::int64_t end,
+                                        const State& from) const {
+    Result result{{}, from};
+    if (encoded.shape().size() == 3) end = std::min(end, encoded.shape()[2]);
+    if (first >= end) return result;
+    const std::int64_t width = encoded.shape().size() == 3 ? encoded.shape()[1] : 0;
+    const EncoderFrameView frames(encoded, end, width);
+    const Names& names = settings_.names;
+    const Failures& failures = settings_.failures;
+    State& state = result.state;
+
+    const MLMultiArray frame({1, width, 1}, MLMultiArrayDataType::float32);
+    const MLMultiArray token({1, 1}, MLMultiArrayDataType::int32);
+    const MLMultiArray tokenLength = MLMultiArray::ofInts({1}, {1});
+    std::optional<MLMultiArray> prediction; // for the last token; the same for every frame
+    std::optional<State> next;              // if the joint network finds another token
+
+    const auto choose = [&] {
+        const Features memory{{names.token, token},
+                              {names.tokenLength, tokenLength},
+                              {"h_in", state.hidden},
+                              {"c_in", state.cell}};
+        const auto advance = [&](const platform::MLFeatureProvider& output, const char* failure) {
+            next = State{0, require(output, "h_out", failure), require(output, "c_out", failure)};
+        };
+        token.data<std::int32_t>()[0] = state.lastToken;
+        if (networks_.fused) {
+            Features input = memory;
+            input.emplace(names.encoderStep, frame);
+            auto output = networks_.fused->prediction(platform::MLDictionaryFeatureProvider(input));
+            require(*output, names.choice, failures.fused);
+            advance(*output, failures.fused);
+            return output;
+        }
+        if (!prediction) {
+            const auto output = networks_.decoder.prediction(platform::MLDictionaryFeatureProvider(memory));
+            const MLMultiArray heard = require(*output, names.decoderOutput, failures.decoder);
+            advance(*output, failures.decoder);
+            prediction = singleStep(heard, settings_.hiddenSize, names.firstDecoderStep);
+        }
+        auto output = networks_.joint.prediction(platform::MLDictionaryFeatureProvider(
+            {{names.encoderStep, frame}, {names.decoderStep, *prediction}}));
+        require(*output, names.choice, failures.joint);
+        return output;
+    };
+
+    for (std::int64_t i = first; i < end; ++i) {
+        frames.copyFrame(i, frame.data<float>());
+        for (int symbol = 0; symbol < settings_.maxSymbolsPerFrame; ++symbol) {
+            const auto output = choose();
+            const MLMultiArray choice = *output->multiArray(names.choice);
+            const int chosen = names.choiceIsScores ? bestToken(choice) : int(choice[0]);
+            if (chosen == settings_.endOfUtteranceId) {
+                result.endOfUtterance = true;
+                return result;
+            }
+            if (chosen == settings_.blankId) break;
+            const auto probability = output->multiArray("token_prob");
+            result.emissions.push_back({chosen, i, probability ? float((*probability)[0]) : 0});
+            state = *std::exchange(next, std::nullopt);
+            state.lastToken = chosen;
+            prediction.reset();
+        }
+    }
+    return result;
+}
+
+} // namespace vantor

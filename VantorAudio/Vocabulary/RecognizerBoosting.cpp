@@ -1,0 +1,29 @@
+#include "VantorAudio/Vocabulary/RecognizerBoosting.h"
+
+#include <memory>
+#include <utility>
+
+namespace vantor {
+
+VocabularyBoosting makeVocabularyBoosting(CustomVocabularyContext vocabulary, const CtcModels& models,
+                                          const VocabularyRescorer::Config& config,
+                                          const VocabularyBoostingSession::Thresholds& thresholds) {
+    const auto session =
+        std::make_shared<const VocabularyBoostingSession>(std::move(vocabulary), models, config, thresholds);
+    return [session](const ASRResult& heard, std::span<const float> samples) -> std::optional<ASRResult> {
+        if (!heard.tokenTimings) return std::nullopt;
+        auto output = session->rescore(heard.text, *heard.tokenTimings, samples);
+        if (!output) return std::nullopt;
+        std::erase_if(output->replacements, [](const auto& made) { return !made.shouldReplace; });
+        std::vector<std::string> applied;
+        for (const RescoringResult& made : output->replacements)
+            if (made.replacementWord) applied.push_back(*made.replacementWord);
+        const auto unlessEmpty = [](auto list) {
+            return list.empty() ? std::nullopt : std::optional(std::move(list));
+        };
+        return heard.withRescoring(output->text, output->detectedTerms, unlessEmpty(std::move(applied)),
+                                   unlessEmpty(std::move(output->replacements)));
+    };
+}
+
+} // namespace vantor

@@ -1,0 +1,152 @@
+#include "VantorAudio/SlidingWindow/LiveTranscript.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Vocabulary/VocabularyText.h"
+
+#include <algorithm>
+
+namespace vantor {
+
+namespace text = platform::text;
+
+namespace {
+
+std::vector<std::string_view> wordsOf(std::string_view sentence) {
+    auto words = text::split(sentence, " ");
+    std::erase(words, "");
+    return words;
+}
+
+std::string joined(std::string_view a, std::string_view b, std::string_view separator) {
+    std::string result(a);
+    if (!a.empty() && !b.empty()) result += separator;
+    return result += b;
+}
+
+bool isMark(std::string_view character) {
+    const char32_t first = platform::utf8::first(character);
+    return platform::codepoints::isPunctuation(first) || platform::codepoints::isSymbol(first);
+}
+
+bool isPunctuationOrBlank(std::string_view character) {
+    return platform::codepoints::isPunctuation(platform::utf8::first(character)) ||
+           text::trimmed(character, text::Space::blanksAndBreaks).empty();
+}
+
+/// Lower case, without such characters at its ends.
+std::string bare(std::string_view word, bool (*isEdge)(std::string_view character)) {
+    const std::string lower = text::lowercased(word);
+    auto letters = text::characters(lower);
+    while (!letters.empty() && isEdge(letters.back())) letters.pop_back();
+    const auto first = std::ranges::find_if_not(letters, isEdge);
+    return text::joined(std::vector<std::string_view>(first, letters.end()), "");
+}
+
+struct Opening {
+    std::string_view fragment, rest;
+};
+Opening openingOf(std::string_view sentence) {
+    const auto skipSpaces = [](std::string_view piece) {
+        return piece.substr(std::min(piece.find_first_not_of(' '), piece.size()));
+    };
+    sentence = skipSpaces(sentence);
+    const std::size_t end = std::min(sentence.find(' '), sentence.size());
+    return {sentence.substr(0, end), skipSpaces(sentence.substr(end))};
+}
+
+/// True when it stood there.
+bool removeFromEnd(std::string& transcript, const std::string& tail, const std::string& separator) {
+    if (text::equal(transcript, tail)) {
+        transcript.clear();
+        return true;
+    }
+    if (!transcript.ends_with(separator + tail)) return false;
+    transcript.resize(transcript.size() - separator.size() - tail.size());
+    return true;
+}
+
+} // namespace
+
+void LiveTranscript::confirm(std::string_view next) {
+    confirmed = joined(confirmed, unconfirmed, separator);
+    unconfirmed = next;
+}
+
+void LiveTranscript::append(std::string_view next) { unconfirmed = joined(unconfirmed, next, separator); }
+
+std::string LiveTranscript::whole() const { return joined(confirmed, unconfirmed, separator); }
+
+void LiveTranscript::takeBack(const std::string& dropped, const Rendering& last) {
+    std::vector<std::string> candidates{dropped};
+    if (std::string rendered = renderingReplacements(dropped, last.replacements); rendered != dropped)
+        candidates.push_back(std::move(rendered));
+    if (last.lastWord && !separator.empty()) candidates.push_back(*last.lastWord);
+    for (const std::string& candidate : candidates)
+        if (removeFromEnd(unconfirmed, candidate, separator) ||
+            removeFromEnd(confirmed, candidate, separator))
+            return;
+}
+
+std::string LiveTranscript::joinMidWord(std::string_view windowText, std::string_view rawText,
+                                        std::string_view previousRawWord) {
+    std::string& target = unconfirmed.empty() ? confirmed : unconfirmed;
+    if (target.empty()) return std::string(windowText);
+    MidWordJoin join = joiningMidWordStart(target, windowText, rawText, previousRawWord);
+    target = std::move(join.previous);
+    return std::move(join.rest);
+}
+
+MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view windowText,
+                                std::string_view rawWindowText, std::string_view previousRawWord) {
+    const auto [fragment, rest] = openingOf(windowText);
+    if (fragment.empty() || fragment != openingOf(rawWindowText).fragment)
+        return {std::string(previous), std::string(windowText)};
+
+    // A last word that the vocabulary has replaced is whole: only marks can follow it.
+    const auto letters = text::characters(fragment);
+    const auto mark = std::ranges::find_if(letters, isMark);
+    const std::size_t headSize =
+        mark == letters.end() ? fragment.size() : std::size_t(mark->data() - fragment.data());
+    const auto words = wordsOf(previous);
+    const bool isAsHeard =
+        text::equal(bare(words.empty() ? "" : words.back(), isMark), bare(previousRawWord, isMark));
+    return {std::string(previous).append(fragment.substr(headSize == 0 || isAsHeard ? 0 : headSize)),
+            std::string(rest)};
+}
+
+std::string renderingReplacements(std::string_view sentence, std::span<const RescoringResult> replacements) {
+    const auto strings = [](std::string_view piece) {
+        const auto words = wordsOf(piece);
+        return std::vector<std::string>(words.begin(), words.end());
+    };
+    std::vector<std::string> words = strings(sentence);
+    for (const RescoringResult& replacement : replacements) {
+        if (!replacement.shouldReplace || replacement.replacementWord.value_or("").empty()) continue;
+        const std::vector<std::string> span = strings(replacement.originalWord);
+        const auto found = std::ranges::find_end(words, span);
+        if (found.empty()) continue;
+        *found.begin() = VocabularyText::preservingBoundaryPunctuation(*replacement.replacementWord, span);
+        words.erase(found.begin() + 1, found.end());
+    }
+    return text::joined(words, " ");
+}
+
+std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view renderedText,
+                                            std::span<const RescoringResult> replacements) {
+    const auto rawWords = wordsOf(rawText);
+    if (rawWords.empty()) return std::nullopt;
+    const std::string last = bare(rawWords.back(), isPunctuationOrBlank);
+    for (auto i = replacements.rbegin(); i != replacements.rend(); ++i) {
+        if (!i->shouldReplace || !text::equal(bare(i->originalWord, isPunctuationOrBlank), last)) continue;
+        if (i->replacementWord && !i->replacementWord->empty()) return i->replacementWord;
+        break;
+    }
+    const auto words = wordsOf(renderedText);
+    return words.empty() ? std::nullopt : std::optional(std::string(words.back()));
+}
+
+} // namespace vantor

@@ -1,0 +1,437 @@
+#include "VantorAudio/SlidingWindow/SlidingWindowAsrManager.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/Numbers.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Transducer/WindowSeam.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace vantor {
+
+using platform::CancellationError;
+using platform::numbers::shortest;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("SlidingWindowASR");
+    return instance;
+}
+
+std::exception_ptr streamError(SlidingWindowTokenStreamError::Case kind) {
+    return std::make_exception_ptr(SlidingWindowTokenStreamError(kind));
+}
+
+std::exception_ptr cancellation() { return std::make_exception_ptr(CancellationError()); }
+
+} // namespace
+
+SlidingWindowAsrManager::SlidingWindowAsrManager(const SlidingWindowAsrConfig& config) : config_(config) {
+    logger().info(fmt::format("Initialized SlidingWindowAsrManager with config: chunk={}s left={}s right={}s",
+                              shortest(config.chunkSeconds, true), shortest(config.leftContextSeconds, true),
+                              shortest(config.rightContextSeconds, true)));
+}
+
+SlidingWindowAsrManager::~SlidingWindowAsrManager() { cancel(); }
+
+void SlidingWindowAsrManager::loadModels(const std::optional<platform::Path>& folder,
+                                         const ProgressHandler& progressHandler) {
+    logger().info("Loading ASR models...");
+    const AsrModels::Options options{.progressHandler = progressHandler};
+    loadModels(AsrModels::load(options, AsrModels::download(options, folder)));
+}
+
+void SlidingWindowAsrManager::loadModels(AsrModels models) {
+    logger().info("Loading SlidingWindowAsrManager with provided models");
+    auto recognizer = std::make_shared<AsrManager>(config_.asrConfig(), std::move(models));
+    std::lock_guard lock(mutex_);
+    recognizer_ = std::move(recognizer);
+    logger().info("SlidingWindowAsrManager loaded successfully");
+}
+
+void SlidingWindowAsrManager::configureVocabularyBoosting(
+    const CustomVocabularyContext& vocabulary, const CtcModels& models,
+    const std::optional<VocabularyRescorer::Config>& config,
+    const VocabularyBoostingSession::Thresholds& thresholds) {
+    configureVocabularyBoosting(makeVocabularyBoosting(
+        vocabulary, models, config.value_or(VocabularyRescorer::Config::standard()), thresholds));
+    logger().info(fmt::format("Vocabulary boosting configured with {} terms", vocabulary.terms.size()));
+}
+
+void SlidingWindowAsrManager::configureVocabularyBoosting(VocabularyBoosting boosting) {
+    std::lock_guard lock(mutex_);
+    boosting_ = std::move(boosting);
+}
+
+std::shared_ptr<AsrManager> SlidingWindowAsrManager::recognizer() const {
+    std::lock_guard lock(mutex_);
+    return recognizer_;
+}
+
+std::int64_t SlidingWindowAsrManager::samples(double seconds) const {
+    return std::int64_t(seconds * ASRConstants::sampleRate);
+}
+
+void SlidingWindowAsrManager::startStreaming(AudioSource source) {
+    const OperationGate::Turn turn(lifecycle_);
+    config_.validate();
+    // Such windows would never end, or leave sound out.
+    if (samples(config_.chunkSeconds) < 1 || config_.leftContextSeconds < 0 ||
+        config_.rightContextSeconds < 0)
+        throw SlidingWindowAsrError::invalidConfiguration(
+            "a window needs at least one sample of new sound, and no negative context");
+    const auto recognizer = this->recognizer();
+    if (!recognizer) throw ASRError::notInitialized();
+    logger().info(fmt::format("Starting sliding-window ASR engine for source: {}...", description(source)));
+
+    if (std::exchange(hasStarted_, true))
+        revisions_.fail(streamError(SlidingWindowTokenStreamError::Case::unavailableJob));
+    endTask();
+    const OperationGate::Turn work(work_);
+    job_ = {};
+    job_.decoderState.emplace(recognizer->decoderLayerCount());
+    revisions_.beginJob();
+    std::lock_guard lock(mutex_);
+    source_ = source;
+    // The stream lasts until it is finished or cancelled, whatever becomes of the task that starts it.
+    task_ = platform::Task<>([this, queue = queue_] { recognize(queue); }, platform::Cancellation());
+    logger().info("Sliding-window ASR engine started successfully");
+}
+
+/// Sound that it hasn't taken in stays in the queue.
+void SlidingWindowAsrManager::endTask() {
+    const platform::Task<> task = [&] {
+        std::lock_guard lock(mutex_);
+        return std::exchange(task_, {});
+    }();
+    if (!task) return;
+    task.cancel();
+    task.wait();
+}
+
+void SlidingWindowAsrManager::streamAudio(const platform::AVAudioPCMBuffer& buffer) {
+    revisions_.audioAccepted();
+    std::lock_guard lock(mutex_);
+    queue_.push(buffer);
+}
+
+/// The task of a stream. Throws nothing but CancellationError.
+void SlidingWindowAsrManager::recognize(AudioQueue queue) {
+    logger().info("Recognition task started, waiting for audio...");
+    try {
+        while (const auto buffer = queue.next()) {
+            takeIn(*buffer);
+            const OperationGate::Turn turn(work_);
+            processCompleteWindows();
+        }
+        const OperationGate::Turn turn(work_);
+        audio_.finishSignal();
+        processCompleteWindows();
+        flushRemainingAudio();
+    } catch (const CancellationError&) {
+        revisions_.fail(std::current_exception());
+        throw;
+    }
+    logger().info("Recognition task completed");
+}
+
+/// Also when the stream is being cancelled: the next one goes on with this sound.
+void SlidingWindowAsrManager::takeIn(const platform::AVAudioPCMBuffer& buffer) {
+    const OperationGate::UninterruptedTurn turn(work_);
+    try {
+        audio_.append(buffer);
+    } catch (const std::exception& error) {
+        const auto wrapped = SlidingWindowAsrError::audioBufferProcessingFailed(error);
+        revisions_.fail(std::current_exception());
+        logger().error(fmt::format("Audio buffer processing error: {}", wrapped.what()));
+        job_.lastError = wrapped;
+    }
+}
+
+void SlidingWindowAsrManager::processCompleteWindows() {
+    const std::int64_t chunk = samples(config_.chunkSeconds);
+    const std::int64_t right = samples(config_.rightContextSeconds);
+    while (audio_.end() >= nextCenter_ + chunk + right) {
+        const std::int64_t end = nextCenter_ + chunk + right;
+        process({.range = {std::max<std::int64_t>(0, nextCenter_ - samples(config_.leftContextSeconds)), end},
+                 .center = {nextCenter_, nextCenter_ + chunk}});
+    }
+}
+
+void SlidingWindowAsrManager::flushRemainingAudio() {
+    const std::int64_t chunk = samples(config_.chunkSeconds), left = samples(config_.leftContextSeconds);
+    const std::int64_t total = audio_.end();
+    while (nextCenter_ < total) {
+        const std::int64_t end = std::min(nextCenter_ + chunk, total);
+        std::int64_t start = std::max<std::int64_t>(0, nextCenter_ - left);
+        // The last window is as long as the others, if there is enough sound.
+        if (end == total) start = std::min(start, std::max<std::int64_t>(0, end - chunk - left));
+        process({.range = {start, end}, .center = {nextCenter_, end}, .isLast = end == total});
+    }
+}
+
+/// Decodes a window and moves on, also when it fails; not when the stream is cancelled.
+void SlidingWindowAsrManager::process(const Window& window) {
+    platform::checkCancellation();
+    try {
+        decode(window);
+    } catch (const CancellationError&) {
+        throw;
+    } catch (const std::exception& error) {
+        revisions_.fail(std::current_exception());
+        ++job_.failedWindows;
+        job_.lastError = SlidingWindowAsrError::modelProcessingFailed(error);
+        logger().error(fmt::format("Model processing error (window failure #{}): {}", job_.failedWindows,
+                                   job_.lastError->what()));
+        if (const auto recognizer = this->recognizer()) {
+            job_.decoderState.emplace(recognizer->decoderLayerCount());
+            logger().info("Successfully reset decoder state during error recovery");
+        }
+    }
+    nextCenter_ = window.center.end;
+    audio_.release(nextCenter_ - samples(config_.leftContextSeconds) - samples(config_.chunkSeconds));
+}
+
+struct SlidingWindowAsrManager::Rendered {
+    ASRResult result;
+    std::vector<RescoringResult> replacements;
+};
+
+/// What the user's vocabulary makes of a window.
+SlidingWindowAsrManager::Rendered SlidingWindowAsrManager::render(const ASRResult& heard,
+                                                                  const DecodedTokens& tokens,
+                                                                  std::span<const float> samples) {
+    const auto [recognizer, boosting] = [&] {
+        std::lock_guard lock(mutex_);
+        return std::pair(recognizer_, boosting_);
+    }();
+    if (!boosting || !recognizer) return {heard, {}};
+    // It counts times from the window's start.
+    ASRResult local = heard;
+    local.tokenTimings = createTokenTimings(droppingUnknownTokens(tokens, *recognizer->vocabulary()),
+                                            *recognizer->vocabulary());
+    const auto boosted = boosting(local, samples);
+    if (!boosted) return {heard.withRescoring(heard.text, std::vector<std::string>{}, {}, {}), {}};
+    return {heard.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
+                                boosted->ctcReplacements),
+            boosted->ctcReplacements.value_or(std::vector<RescoringResult>{})};
+}
+
+void SlidingWindowAsrManager::decode(const Window& window) {
+    const double startSeconds = platform::clocks::steadySeconds();
+    const auto recognizer = this->recognizer();
+    if (!recognizer || !job_.decoderState) {
+        revisions_.fail(streamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate));
+        logger().error("Decoder state not initialized");
+        return;
+    }
+    const std::vector<float> sound = audio_.samples(window.range.begin, window.range.end);
+    const int frameOffset = int(window.range.begin / ASRConstants::samplesPerEncoderFrame);
+    const AsrManager::StreamChunk chunk =
+        recognizer->transcribeChunk({.samples = sound,
+                                     .previousTokens = job_.tokens,
+                                     .previousTokenTimestamps = job_.timestamps,
+                                     .globalFrameOffset = frameOffset,
+                                     .isLastChunk = window.isLast,
+                                     .language = config_.language,
+                                     .stableTokenFloor = revisions_.stableTokenCount(),
+                                     .previousWindowTokenStart = job_.lastWindowStart},
+                                    *job_.decoderState);
+
+    const std::size_t previousCount = job_.tokens.size();
+    LiveTranscript transcript = [&] {
+        std::lock_guard lock(mutex_);
+        return transcript_;
+    }();
+    const auto models = recognizer->asrModels();
+    const auto version = models ? std::optional(models->version) : std::nullopt;
+    transcript.separator = std::string(version == AsrModelVersion::tdtJa ? 0 : 1, ' ');
+    if (const auto dropped = std::size_t(std::max(chunk.droppedPreviousTokens, 0));
+        dropped > 0 && dropped < previousCount) {
+        const std::string text = recognizer->convertTokensToText(std::span(job_.tokens).last(dropped));
+        job_.tokens.resize(previousCount - dropped);
+        job_.timestamps.resize(previousCount - dropped);
+        if (!text.empty()) transcript.takeBack(text, job_.lastRendering);
+    }
+    const std::size_t retainedCount = job_.tokens.size();
+
+    DecodedTokens tokens{chunk.tokens, chunk.timestamps, chunk.confidences, {}};
+    const DecodedTokens localTokens = tokens;
+    for (int& frame : tokens.timestamps) frame += frameOffset;
+    const ASRResult heard = recognizer->makeResult(tokens, std::int64_t(sound.size()), startSeconds);
+    job_.tokens.insert(job_.tokens.end(), tokens.ids.begin(), tokens.ids.end());
+    job_.timestamps.insert(job_.timestamps.end(), tokens.timestamps.begin(), tokens.timestamps.end());
+    job_.timestamps.resize(job_.tokens.size(), -1);
+    if (!tokens.ids.empty()) job_.lastWindowStart = int(retainedCount);
+    ++job_.processedWindows;
+    logger().debug(fmt::format("Chunk {}: '{}', time: {}s)", job_.processedWindows, heard.text,
+                               platform::numbers::fixed(heard.processingTime, 3)));
+
+    const double receivedSeconds = double(audio_.end()) / ASRConstants::sampleRate;
+    const bool hasContext = receivedSeconds >= config_.minContextForConfirmation;
+    const bool isConfirmed = hasContext && heard.confidence >= float(config_.confirmationThreshold);
+    const Rendered rendered = render(heard, localTokens, sound);
+
+    std::string addition = rendered.result.text;
+    const auto vocabulary = recognizer->vocabulary();
+    WindowSeam::Pieces pieces;
+    for (const int token : tokens.ids)
+        if (const auto piece = vocabulary->find(token); piece != vocabulary->end())
+            pieces.push_back(piece->second);
+    if (retainedCount > 0 && WindowSeam::opensMidWord(pieces, version)) {
+        const auto retained = std::span(std::as_const(job_.tokens)).first(retainedCount);
+        const int lastWord = recognizer->stableStreamingTokenCount(retained, {});
+        addition = transcript.joinMidWord(
+            addition, heard.text, recognizer->convertTokensToText(retained.subspan(std::size_t(lastWord))));
+    }
+    if (isConfirmed)
+        transcript.confirm(addition);
+    else
+        transcript.append(addition);
+    logger().debug(fmt::format("{} ({}, {}s context): '{}'", isConfirmed ? "CONFIRMED" : "VOLATILE",
+                               shortest(heard.confidence), platform::numbers::fixed(receivedSeconds, 1),
+                               addition));
+    job_.lastRendering = {renderedLastWord(heard.text, rendered.result.text, rendered.replacements),
+                          rendered.replacements};
+    {
+        std::lock_guard lock(mutex_);
+        transcript_ = transcript;
+    }
+
+    if (revisions_.hasSubscriber()) {
+        std::vector<TokenTiming> timings = createTokenTimings(tokens, *vocabulary);
+        if (!std::ranges::equal(timings, tokens.ids, {}, &TokenTiming::tokenId))
+            throw SlidingWindowTokenStreamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate);
+        revisions_.publish(std::move(timings),
+                           {.jobID = {},
+                            .previousTokenCount = int(previousCount),
+                            .retainedTokenCount = int(retainedCount),
+                            .stableTokenCount =
+                                std::max(revisions_.stableTokenCount(),
+                                         recognizer->stableStreamingTokenCount(job_.tokens, job_.timestamps)),
+                            .window = window.range,
+                            .center = window.center},
+                           isConfirmed);
+    }
+    std::lock_guard lock(mutex_);
+    if (!updates_) return;
+    const bool isRead =
+        updates_->push({.text = rendered.result.text,
+                        .isConfirmed = isConfirmed,
+                        .confidence = heard.confidence,
+                        .timestamp = platform::Date::now(),
+                        .tokenIds = tokens.ids,
+                        .tokenTimings = heard.tokenTimings.value_or(std::vector<TokenTiming>{}),
+                        .ctcDetectedTerms = rendered.result.ctcDetectedTerms,
+                        .ctcAppliedTerms = rendered.result.ctcAppliedTerms,
+                        .ctcReplacements = rendered.result.ctcReplacements,
+                        .confirmedTranscript = transcript.confirmed,
+                        .volatileTranscript = transcript.unconfirmed});
+    if (!isRead) updates_.reset();
+}
+
+std::string SlidingWindowAsrManager::finish() {
+    const OperationGate::Turn turn(lifecycle_);
+    logger().info("Finishing sliding-window ASR...");
+    const platform::Task<> task = [&] {
+        std::lock_guard lock(mutex_);
+        // What is pushed from now on waits for the next start.
+        if (task_) std::exchange(queue_, {}).finish();
+        return task_;
+    }();
+    if (task) {
+        task.wait();
+        {
+            std::lock_guard lock(mutex_);
+            task_ = {};
+        }
+        task.value(); // throws when somebody has cancelled the stream meanwhile
+    }
+    const OperationGate::Turn work(work_);
+    if (job_.processedWindows == 0 && job_.lastError) {
+        logger().error(fmt::format("All {} window(s) failed to process; throwing last error instead of "
+                                   "returning an empty transcript",
+                                   job_.failedWindows));
+        revisions_.fail(std::make_exception_ptr(*job_.lastError));
+        throw *job_.lastError;
+    }
+    if (job_.failedWindows > 0)
+        logger().warning(fmt::format(
+            "{} window(s) failed during streaming; transcript may be missing segments", job_.failedWindows));
+    const std::string text = finalText();
+    revisions_.finish();
+    logger().info(fmt::format("Final transcription: {} characters", platform::text::characterCount(text)));
+    return text;
+}
+
+std::string SlidingWindowAsrManager::finalText() {
+    std::lock_guard lock(mutex_);
+    if (!boosting_ && recognizer_ && !job_.tokens.empty())
+        return recognizer_->convertTokensToText(job_.tokens);
+    return transcript_.whole();
+}
+
+void SlidingWindowAsrManager::reset() {
+    const OperationGate::UninterruptedTurn turn(work_);
+    revisions_.fail(cancellation());
+    const auto recognizer = this->recognizer();
+    job_ = {};
+    if (recognizer) job_.decoderState.emplace(recognizer->decoderLayerCount());
+    audio_.clear();
+    nextCenter_ = 0;
+    std::lock_guard lock(mutex_);
+    transcript_.confirmed.clear();
+    transcript_.unconfirmed.clear();
+    logger().info(fmt::format("SlidingWindowAsrManager reset for source: {}", description(source_)));
+}
+
+void SlidingWindowAsrManager::cancel() {
+    revisions_.fail(cancellation());
+    {
+        // Also what a `finish` waits for at this moment.
+        std::lock_guard lock(mutex_);
+        task_.cancel();
+        if (updates_) updates_->finish();
+        updates_.reset();
+    }
+    const OperationGate::UninterruptedTurn turn(lifecycle_);
+    endTask();
+    std::lock_guard lock(mutex_);
+    queue_ = {};
+    logger().info("SlidingWindowAsrManager cancelled");
+}
+
+void SlidingWindowAsrManager::cleanup() {
+    cancel();
+    std::lock_guard lock(mutex_);
+    recognizer_.reset();
+    logger().info("SlidingWindowAsrManager resources cleaned up");
+}
+
+std::string SlidingWindowAsrManager::volatileTranscript() const {
+    std::lock_guard lock(mutex_);
+    return transcript_.unconfirmed;
+}
+
+std::string SlidingWindowAsrManager::confirmedTranscript() const {
+    std::lock_guard lock(mutex_);
+    return transcript_.confirmed;
+}
+
+AudioSource SlidingWindowAsrManager::source() const {
+    std::lock_guard lock(mutex_);
+    return source_;
+}
+
+SlidingWindowAsrManager::Updates SlidingWindowAsrManager::transcriptionUpdates() {
+    std::lock_guard lock(mutex_);
+    if (updates_) updates_->finish();
+    return updates_.emplace();
+}
+
+} // namespace vantor

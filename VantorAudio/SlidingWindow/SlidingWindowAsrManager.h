@@ -1,0 +1,135 @@
+#pragma once
+
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/System/Path.h"
+#include "Platform/Tasks/Stream.h"
+#include "Platform/Tasks/Task.h"
+#include "VantorAudio/Foundation/OperationGate.h"
+#include "VantorAudio/ModelHub/DownloadProgress.h"
+#include "VantorAudio/Recognition/LiveAudio.h"
+#include "VantorAudio/SlidingWindow/LiveTranscript.h"
+#include "VantorAudio/SlidingWindow/SlidingWindowAsrConfig.h"
+#include "VantorAudio/SlidingWindow/TokenRevisions.h"
+#include "VantorAudio/Transducer/AsrManager.h"
+#include "VantorAudio/Vocabulary/RecognizerBoosting.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace vantor {
+
+/// Makes the TDT recogniser a live one. It decodes overlapping windows of the stream, each from its start,
+/// and stitches what they heard:
+///
+///     SlidingWindowAsrManager recognizer({});
+///     recognizer.loadModels();
+///     auto updates = recognizer.transcriptionUpdates();
+///     recognizer.startStreaming(AudioSource::microphone);
+///     recognizer.streamAudio(buffer); // again and again
+///     const std::string text = recognizer.finish();
+///
+/// A window that fails is missing in the text, and the stream goes on. Any thread: sound and texts never
+/// wait, the other calls wait for each other. Its end cancels what runs.
+class SlidingWindowAsrManager {
+public:
+    explicit SlidingWindowAsrManager(const SlidingWindowAsrConfig& config);
+    ~SlidingWindowAsrManager();
+
+    /// Throws as AsrModels does. A folder other than the toolkit's own may be given.
+    void loadModels(const std::optional<platform::Path>& folder = {},
+                    const ProgressHandler& progressHandler = {});
+    void loadModels(AsrModels models);
+    /// Terms of the user's own in place of what is misheard for them, from now on. Throws as
+    /// VocabularyBoostingSession does.
+    void configureVocabularyBoosting(const CustomVocabularyContext& vocabulary, const CtcModels& models,
+                                     const std::optional<VocabularyRescorer::Config>& config = {},
+                                     const VocabularyBoostingSession::Thresholds& thresholds = {});
+    /// The same by any other means; an empty function ends it.
+    void configureVocabularyBoosting(VocabularyBoosting boosting);
+
+    /// Throws SlidingWindowAsrError `invalidConfiguration`, and ASRError `notInitialized` without models. A
+    /// stream that runs ends; the new one goes on behind it, unless `reset` was called.
+    void startStreaming(AudioSource source);
+    /// Sound of any format. Before a start it waits.
+    void streamAudio(const platform::AVAudioPCMBuffer& buffer);
+    /// Decodes what is left and returns the whole text. Throws SlidingWindowAsrError when nothing could be
+    /// decoded.
+    std::string finish();
+    /// Forgets text and sound, and keeps the models.
+    void reset();
+    /// Stops at once. The text so far stays.
+    void cancel();
+    void cleanup(); ///< lets go of the models, too
+
+    std::string volatileTranscript() const;  ///< may still change
+    std::string confirmedTranscript() const; ///< what stands before it
+    AudioSource source() const;
+
+    /// One update a window, for one reader: a new one takes the place of the last, whose stream ends. Whoever
+    /// doesn't read any more calls `finish` on it.
+    using Updates = platform::Stream<SlidingWindowTranscriptionUpdate>;
+    Updates transcriptionUpdates();
+    /// How the list of tokens changes, for one reader in the recogniser's life, who comes before the first
+    /// sound. Any failure ends it.
+    TokenRevisions::Updates tokenUpdates() { return revisions_.subscribe(); }
+
+private:
+    using AudioQueue = platform::Stream<platform::AVAudioPCMBuffer>;
+
+    /// What the windows of a stream hand on.
+    struct Job {
+        std::optional<TdtDecoderState> decoderState;
+        std::vector<int> tokens;
+        std::vector<int> timestamps; ///< frames of the stream; -1: unknown
+        int lastWindowStart = 0;     ///< its first token
+        LiveTranscript::Rendering lastRendering;
+        int processedWindows = 0, failedWindows = 0;
+        std::optional<SlidingWindowAsrError> lastError;
+    };
+    struct Window {
+        SampleRange range;
+        SampleRange center;
+        bool isLast = false;
+    };
+    struct Rendered;
+
+    std::int64_t samples(double seconds) const;
+    void endTask();
+    void recognize(AudioQueue queue);
+    void takeIn(const platform::AVAudioPCMBuffer& buffer);
+    void processCompleteWindows();
+    void flushRemainingAudio();
+    void process(const Window& window);
+    void decode(const Window& window);
+    Rendered render(const ASRResult& heard, const DecodedTokens& tokens, std::span<const float> samples);
+    void fail(SlidingWindowAsrError error, std::exception_ptr cause);
+    std::string finalText();
+    std::shared_ptr<AsrManager> recognizer() const;
+
+    const SlidingWindowAsrConfig config_;
+    TokenRevisions revisions_;
+
+    OperationGate lifecycle_; ///< starting and ending
+    bool hasStarted_ = false;
+
+    OperationGate work_; ///< for these three; held while a window is decoded
+    LiveAudio audio_;
+    std::int64_t nextCenter_ = 0; ///< where the next window's new sound begins
+    Job job_;
+
+    mutable std::mutex mutex_; ///< for all below
+    std::shared_ptr<AsrManager> recognizer_;
+    VocabularyBoosting boosting_;
+    AudioSource source_ = AudioSource::microphone;
+    AudioQueue queue_;
+    platform::Task<> task_;
+    LiveTranscript transcript_;
+    std::optional<Updates> updates_;
+};
+
+} // namespace vantor

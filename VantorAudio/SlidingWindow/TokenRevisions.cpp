@@ -1,0 +1,141 @@
+#include "VantorAudio/SlidingWindow/TokenRevisions.h"
+
+#include "Platform/System/Random.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace vantor {
+
+using Case = SlidingWindowTokenStreamError::Case;
+
+namespace {
+
+const char* textOf(Case kind) {
+    switch (kind) {
+    case Case::multipleSubscribers:
+        return "The tokens have had a subscriber already.";
+    case Case::unavailableJob:
+        return "The tokens of this stream can't be had any more.";
+    case Case::invalidNativeUpdate:
+        return "The recognizer gave tokens that don't fit.";
+    case Case::invalidLineage:
+        break;
+    }
+    return "The tokens don't follow from those before.";
+}
+
+void require(bool condition) {
+    if (!condition) throw SlidingWindowTokenStreamError(Case::invalidLineage);
+}
+
+bool isValid(const TokenTiming& token) {
+    return std::isfinite(token.startTime) && std::isfinite(token.endTime) && token.startTime >= 0 &&
+           token.startTime <= token.endTime && token.confidence >= 0 && token.confidence <= 1;
+}
+
+} // namespace
+
+SlidingWindowTokenStreamError::SlidingWindowTokenStreamError(Case why) : Error(textOf(why)), kind(why) {}
+
+SlidingWindowTokenUpdate SlidingWindowTokenCursor::advance(std::vector<TokenTiming> tokens,
+                                                           SlidingWindowTokenRevision next,
+                                                           bool isConfirmed) {
+    const int newCount = next.retainedTokenCount + int(tokens.size());
+    require(!isTerminal && ordinal < std::numeric_limits<int>::max());
+    require(next.previousTokenCount == count);
+    require(next.retainedTokenCount >= stable && next.retainedTokenCount <= next.previousTokenCount);
+    require(next.stableTokenCount >= stable && next.stableTokenCount <= newCount);
+    require(next.window.begin >= 0 && next.center.begin >= next.window.begin);
+    require(next.center.begin >= center.begin && next.center.end >= center.end);
+    require(std::ranges::all_of(tokens, isValid) &&
+            std::ranges::is_sorted(tokens, {}, &TokenTiming::startTime));
+
+    next.jobID = jobID;
+    next.ordinal = ++ordinal;
+    next.isTerminal = false;
+    count = newCount;
+    stable = next.stableTokenCount;
+    window = next.window;
+    center = next.center;
+    return {std::move(tokens), std::move(next), isConfirmed};
+}
+
+SlidingWindowTokenUpdate SlidingWindowTokenCursor::finish() {
+    require(!isTerminal && ordinal < std::numeric_limits<int>::max() && count >= stable);
+    require(window.begin >= 0 && center.begin >= window.begin && center.end <= window.end);
+    stable = count;
+    isTerminal = true;
+    return {{}, {jobID, ++ordinal, count, count, count, window, center, true}, false};
+}
+
+TokenRevisions::Updates TokenRevisions::subscribe() {
+    std::lock_guard lock(mutex_);
+    Updates updates;
+    if (hadSubscriber_ || isClosed_) {
+        updates.finish(std::make_exception_ptr(SlidingWindowTokenStreamError(
+            hadSubscriber_ ? Case::multipleSubscribers : Case::unavailableJob)));
+    } else {
+        hadSubscriber_ = true;
+        subscriber_ = updates;
+    }
+    return updates;
+}
+
+void TokenRevisions::audioAccepted() {
+    std::lock_guard lock(mutex_);
+    if (!hadSubscriber_) isClosed_ = true;
+}
+
+bool TokenRevisions::hasSubscriber() const {
+    std::lock_guard lock(mutex_);
+    return subscriber_.has_value();
+}
+
+int TokenRevisions::stableTokenCount() const {
+    std::lock_guard lock(mutex_);
+    return subscriber_ ? cursor_.stable : 0;
+}
+
+void TokenRevisions::beginJob() {
+    std::lock_guard lock(mutex_);
+    cursor_ = {};
+    cursor_.jobID = platform::uuid();
+}
+
+void TokenRevisions::publish(std::vector<TokenTiming> tokens, const SlidingWindowTokenRevision& revision,
+                             bool isConfirmed) {
+    std::lock_guard lock(mutex_);
+    if (!subscriber_) return;
+    // A subscriber that has ended the stream is gone.
+    if (!subscriber_->push(cursor_.advance(std::move(tokens), revision, isConfirmed))) {
+        subscriber_.reset();
+        isClosed_ = true;
+    }
+}
+
+void TokenRevisions::finish() {
+    std::lock_guard lock(mutex_);
+    isClosed_ = true;
+    const auto subscriber = std::exchange(subscriber_, std::nullopt);
+    if (!subscriber) return;
+    auto updates = *subscriber;
+    try {
+        updates.push(cursor_.finish());
+        updates.finish();
+    } catch (const SlidingWindowTokenStreamError&) {
+        updates.finish(std::current_exception());
+        throw;
+    }
+}
+
+void TokenRevisions::fail(std::exception_ptr error) {
+    std::lock_guard lock(mutex_);
+    isClosed_ = true;
+    if (subscriber_) subscriber_->finish(error);
+    subscriber_.reset();
+}
+
+} // namespace vantor

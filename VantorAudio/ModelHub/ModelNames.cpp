@@ -214,7 +214,13 @@ SortformerConfig Sortformer::defaultConfiguration(Variant variant) {
     return config;
 }
 bool Sortformer::isCompatible(Variant variant, const SortformerConfig& config) {
-    return config.isCompatible(defaultConfiguration(variant));
+    const auto frames = [](const SortformerConfig& c) {
+        return double(c.subsamplingFactor) *
+               (double(c.chunkLen) + double(c.chunkLeftContext) + double(c.chunkRightContext));
+    };
+    const SortformerConfig own = defaultConfiguration(variant);
+    return frames(config) == frames(own) && config.fifoLen == own.fifoLen &&
+           config.spkcacheLen == own.spkcacheLen;
 }
 Files Sortformer::requiredModels() {
     Files files;
@@ -454,26 +460,3 @@ Files getRequiredModelNames(Repo repo, const Variant& variant) {
 }
 
 } // namespace vantor::ModelNames
-
-namespace vantor {
-
-SortformerConfig SortformerConfig::corrected() const {
-    SortformerConfig config = *this;
-    config.chunkLen = std::max<std::int64_t>(chunkLen, 1);
-    // Every speaker keeps a frame beside those of silence.
-    config.spkcacheLen = std::max(spkcacheLen, numSpeakers * (spkcacheSilFramesPerSpk + 1));
-    config.spkcacheUpdatePeriod =
-        std::max(std::min(spkcacheUpdatePeriod, fifoLen + config.chunkLen), config.chunkLen);
-    return config;
-}
-
-float SortformerConfig::frameDurationSeconds() const {
-    return float(subsamplingFactor) * float(melStride) / float(sampleRate);
-}
-
-bool SortformerConfig::isCompatible(const SortformerConfig& other) const {
-    return chunkMelFrames() == other.chunkMelFrames() && fifoLen == other.fifoLen &&
-           spkcacheLen == other.spkcacheLen;
-}
-
-} // namespace vantor

@@ -1,0 +1,54 @@
+#include "VantorAudio/Live/PunctuationCommitLayer.h"
+
+#include "Platform/Tasks/Stream.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <vector>
+
+using namespace vantor;
+using Kind = CommitReason::Kind;
+
+TEST(PunctuationCommitLayer, CommitsWhatIsFinished) {
+    struct Case {
+        std::vector<const char*> partials; ///< null: an end of utterance
+        const char *committed, *ghost, *total;
+    };
+    for (const Case& c : {Case{{"Hello world. How are"}, "Hello world. ", "How are", "Hello world. How are"},
+                          {{"One. Two! three"}, "One. Two! ", "three", "One. Two! three"},
+                          {{"Done."}, "Done. ", "", "Done. "},
+                          {{"How are", nullptr, "Fine."}, "How are Fine. ", "", "How are Fine. "},
+                          {{"How are", nullptr, "you"}, "How are", "you", "How are you"},
+                          {{"It costs 3.5 million"}, "", "It costs 3.5 million", "It costs 3.5 million"},
+                          {{"你好。再见"}, "你好。 ", "再见", "你好。 再见"},
+                          {{"a", "a b", "a b c"}, "", "a b c", "a b c"}}) {
+        PunctuationCommitLayer layer({.punctuationMarks = {".", "!", "?", "。"}});
+        CommitLayerUpdate update;
+        for (const char* partial : c.partials)
+            update = partial ? layer.processPartialText(partial) : layer.processEOU();
+        EXPECT_EQ(update.committedText, c.committed);
+        EXPECT_EQ(update.ghostText, c.ghost);
+        EXPECT_EQ(update.totalText, c.total);
+    }
+}
+
+TEST(PunctuationCommitLayer, CommitsAfterAPause) {
+    platform::Stream<CommitLayerUpdate> updates;
+    PunctuationCommitLayer layer({.debounceTimeout = 0.05});
+    layer.setUpdateCallback([&](const CommitLayerUpdate& update) { updates.push(update); });
+    layer.processPartialText("one");
+    layer.processPartialText("one two");
+    std::vector<std::optional<CommitReason>> reasons;
+    CommitLayerUpdate last;
+    for (int i = 0; i < 3; ++i) reasons.push_back((last = *updates.next()).lastCommitReason);
+    EXPECT_THAT(reasons,
+                testing::ElementsAre(std::nullopt, std::nullopt, CommitReason{Kind::debounceTimeout}));
+    EXPECT_EQ(last.committedText, "one two");
+
+    // Empty ones report, too.
+    EXPECT_EQ(layer.manualCommit().lastCommitReason, CommitReason{Kind::manualCommit});
+    EXPECT_EQ(updates.next()->totalText, "one two");
+    layer.reset();
+    EXPECT_EQ(updates.next()->totalText, "");
+}

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Tests/VantorAudio/Transducer/ScriptedTransducer.h"
+#include "VantorAudio/Recognition/RnntDecoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+/// Networks that hear a word in every encoder frame with a click in it, and number the words. They only count
+/// right when they get back the state that they gave. Any of them may fail at any time.
+class ScriptedLiveNetworks {
+public:
+    using Array = platform::MLMultiArray;
+    static constexpr auto float32 = ScriptedTransducer::float32;
+
+    double failureRate = 0;
+    int encoderRuns = 0;
+    bool endsUtterance = false; ///< in silence
+
+    void mayFail() {
+        if (std::uniform_real_distribution(0.0, 1.0)(random_) < failureRate)
+            throw std::runtime_error("broken");
+    }
+
+    /// Frames of `columns` mel frames each, from the column `first` on: whether one is louder than
+    /// `threshold`, and a number of their own.
+    Array frames(const Array& mel, int first, int columns, int count, float threshold) {
+        Array frames({1, 2, count}, float32);
+        for (int t = 0; t < count; ++t) {
+            float loudest = -100;
+            for (int column = first + t * columns; column < first + (t + 1) * columns; ++column)
+                if (column < mel.shape()[2])
+                    loudest = std::max(loudest, mel.data<float>()[60 * mel.shape()[2] + column]);
+            frames.set({0, 0, t}, loudest > threshold ? 1 : 0);
+            frames.set({0, 1, t}, ++frameCount_);
+        }
+        return frames;
+    }
+
+    /// A network that gives scores has `tokens` of them.
+    vantor::RnntDecoder::Networks decoder(const vantor::RnntDecoder::Names& names, int blankId,
+                                          int tokens = 0) {
+        const auto features = ScriptedTransducer::features;
+        return {
+            {{},
+             [this, names, features, blankId](const auto& input, const auto*, const auto&) {
+                 mayFail();
+                 const Array hidden = *input.multiArray("h_in"), cell = *input.multiArray("c_in");
+                 const int heard = int(hidden[0]);
+                 EXPECT_EQ((*input.multiArray(names.tokenLength))[0], 1);
+                 EXPECT_EQ((*input.multiArray(names.token))[0], heard == 0 ? blankId : heard);
+                 EXPECT_EQ(cell[0], -heard);
+                 Array step({1, 640, 1}, float32), nextHidden = hidden.copy(), nextCell = cell.copy();
+                 step.set(0, heard);
+                 nextHidden.set(0, heard + 1);
+                 nextCell.set(0, -heard - 1);
+                 return features({{names.decoderOutput, step}, {"h_out", nextHidden}, {"c_out", nextCell}});
+             }},
+            {{}, [this, names, features, blankId, tokens](const auto& input, const auto*, const auto&) {
+                 mayFail();
+                 const Array frame = *input.multiArray(names.encoderStep);
+                 const int heard = int((*input.multiArray(names.decoderStep))[0]);
+                 int choice = blankId;
+                 if (frame[0] == 1 && frame[1] != lastFrame_) {
+                     lastFrame_ = int(frame[1]);
+                     choice = heard + 1;
+                 } else if (frame[0] == 0 && endsUtterance) {
+                     choice = 1024;
+                 }
+                 if (tokens == 0)
+                     return features({{names.choice, Array::ofInts({1}, {choice})},
+                                      {"token_prob", Array::ofFloats({1}, {0.75f})}});
+                 Array scores({1, 1, 1, tokens}, float32);
+                 scores.set(choice, 3);
+                 return features({{names.choice, scores}});
+             }}};
+    }
+
+    static vantor::TokenPieces vocabulary() {
+        vantor::TokenPieces pieces;
+        for (int i = 1; i < 200; ++i) pieces[i] = "▁w" + std::to_string(i);
+        return pieces;
+    }
+    /// "w1 w2 …"
+    static std::string words(std::size_t count) {
+        std::string text;
+        for (std::size_t i = 1; i <= count; ++i) text += (i > 1 ? " w" : "w") + std::to_string(i);
+        return text;
+    }
+    /// Silence with a click in each of those stretches of 80 ms.
+    static std::vector<float> clicks(const std::vector<int>& frames, std::size_t samples) {
+        std::vector<float> sound(samples);
+        for (const int frame : frames)
+            for (int i = 240; i < 400; ++i) sound[std::size_t(frame * 1280 + i)] = i % 3 == 0 ? 0.5f : -0.5f;
+        return sound;
+    }
+
+private:
+    std::mt19937 random_{11};
+    int frameCount_ = 0, lastFrame_ = 0;
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace vantor {
+
+/// The recogniser that hears the end of an utterance comes in three builds.
+enum class StreamingChunkSize { ms160, ms320, ms1280 };
+
+/// What a build implies. Samples at 16 kHz.
+struct StreamingChunkGeometry {
+    std::int64_t chunkSamples; ///< one window
+    std::int64_t shiftSamples; ///< from one window to the next
+    int melFrames;             ///< of a window
+    int validOutputLen;        ///< encoder frames of a window that are decoded; those behind are look-ahead
+    int preCacheSize;
+    int durationMs; ///< for people; of the window, not of the shift
+    const char* modelSubdirectory;
+
+    /// Of an encoder frame.
+    constexpr int frameDurationMs() const {
+        return int((shiftSamples * 1000 + validOutputLen * 8000) / (validOutputLen * 16000));
+    }
+};
+constexpr StreamingChunkGeometry geometry(StreamingChunkSize size) {
+    constexpr std::array geometries{StreamingChunkGeometry{2560, 1280, 17, 2, 16, 160, "160ms"},
+                                    StreamingChunkGeometry{10080, 5120, 64, 4, 9, 630, "320ms"},
+                                    StreamingChunkGeometry{20480, 20480, 129, 16, 16, 1280, "1280ms"}};
+    return geometries[std::size_t(size)];
+}
+
+} // namespace vantor

@@ -1,0 +1,253 @@
+#include "VantorAudio/EndOfUtterance/StreamingEouAsrManager.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/EncoderCacheManager.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+namespace vantor {
+
+namespace names = ModelNames::ParakeetEOU;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+using platform::Path;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("StreamingEOU");
+    return instance;
+}
+
+constexpr RnntDecoder::Settings decoderSettings{
+    .blankId = 1026, .maxSymbolsPerFrame = 2, .endOfUtteranceId = 1024, .layers = 1};
+
+} // namespace
+
+StreamingEouModels StreamingEouModels::load(const Path& folder,
+                                            const platform::MLModelConfiguration& configuration) {
+    const auto model = [&](const char* name) { return platform::MLModel(folder / name, configuration); };
+    StreamingEouModels models{
+        model(names::encoderFile), {model(names::decoderFile), model(names::jointFile)}, {}};
+    models.vocabulary = Tokenizer(folder / names::vocab).vocabulary();
+    if (platform::environment::get("VANTOR_EOU_FUSED") != "1") return models;
+    const char* const fused = "decoder_joint_decision_fused.mlmodelc";
+    if (platform::files::exists(folder / fused)) {
+        models.decoder.fused = model(fused);
+        logger().info("VANTOR_EOU_FUSED=1: using fused decoder+joint_decision (1 dispatch per RNNT step)");
+    } else {
+        logger().warning(
+            fmt::format("VANTOR_EOU_FUSED=1 set but {} not found in {}; using reference decoder+joint path",
+                        fused, folder.string()));
+    }
+    return models;
+}
+
+StreamingEouAsrManager::StreamingEouAsrManager(const Settings& settings)
+    : geometry_(geometry(settings.chunkSize)),
+      debugFeatures_(settings.debugFeatures),
+      eouDebounceMs_(settings.eouDebounceMs),
+      configuration_(settings.configuration) {
+    logger().info(fmt::format("Initialized with chunk size: {}ms, EOU debounce: {}ms", geometry_.durationMs,
+                              settings.eouDebounceMs));
+}
+
+std::string StreamingEouAsrManager::displayName() const {
+    return fmt::format("Parakeet EOU 120M ({}ms)", geometry_.durationMs);
+}
+
+void StreamingEouAsrManager::loadModels(const std::optional<Path>& directory,
+                                        const std::optional<platform::MLModelConfiguration>& configuration,
+                                        const ProgressHandler& progressHandler) {
+    const OperationGate::Turn turn(gate_);
+    if (configuration) configuration_ = *configuration;
+    const Repo repo = geometry_.validOutputLen == 2   ? Repo::parakeetEou160
+                      : geometry_.validOutputLen == 4 ? Repo::parakeetEou320
+                                                      : Repo::parakeetEou1280;
+    const Path standard = MLModelConfigurationUtils::defaultModelsDirectory() / "parakeet-eou-streaming";
+    begin(ModelHub::loadWithRecovery(
+        {.repo = repo, .directory = directory.value_or(standard), .progressHandler = progressHandler},
+        names::requiredModels(),
+        [&](const Path& folder) { return StreamingEouModels::load(folder, configuration_); }));
+}
+
+void StreamingEouAsrManager::loadModelsFrom(const Path& folder) {
+    const OperationGate::Turn turn(gate_);
+    logger().info("Loading CoreML models from " + folder.string() + "...");
+    begin(StreamingEouModels::load(folder, configuration_));
+}
+
+void StreamingEouAsrManager::loadModels(StreamingEouModels models) {
+    const OperationGate::Turn turn(gate_);
+    begin(std::move(models));
+}
+
+void StreamingEouAsrManager::begin(StreamingEouModels models) {
+    const RnntDecoder decoder(std::move(models.decoder), decoderSettings);
+    loaded_.emplace(Loaded{std::move(models.encoder), decoder, std::move(models.vocabulary),
+                           initialEncoderState(), decoder.initialState()});
+    audio_.clear();
+    logger().info("Models loaded successfully.");
+}
+
+StreamingEouAsrManager::EncoderState StreamingEouAsrManager::initialEncoderState() const {
+    auto caches = EncoderCacheManager::createInitialCaches(
+        {.channelShape = {17, 1, 70, 512}, .timeShape = {17, 1, 512, 8}, .lenShape = {1}});
+    return {
+        EncoderCacheManager::createZeroArray({1, 128, geometry_.preCacheSize}, MLMultiArrayDataType::float32),
+        std::move(caches.channel), std::move(caches.time), std::move(caches.len)};
+}
+
+std::optional<LiveRecognizer::Window> StreamingEouAsrManager::nextWindow(std::int64_t end, bool isFinal) {
+    return evenWindow(geometry_.chunkSamples, geometry_.shiftSamples, end, isFinal);
+}
+
+LiveRecognizer::Announcement StreamingEouAsrManager::decode(const Window&, std::vector<float> samples) {
+    if (!loaded_) throw ASRError::notInitialized();
+    samples.resize(std::size_t(geometry_.chunkSamples));
+    const AudioMelSpectrogram::Flat mel = melProcessor_.computeFlat(samples);
+    const EncoderState& state = loaded_->encoderState;
+    const auto output = loaded_->encoder.prediction(platform::MLDictionaryFeatureProvider(
+        {{"audio_signal", MLMultiArray::ofFloats({1, 128, mel.numFrames}, mel.mel)},
+         {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(mel.melLength)})},
+         {"pre_cache", state.pre},
+         {"cache_last_channel", state.channel},
+         {"cache_last_time", state.time},
+         {"cache_last_channel_len", state.length}}));
+    const auto encoded = output->multiArray("encoded_output");
+    if (!encoded) throw ASRError::processingFailed("Missing encoder output");
+    RnntDecoder::Result result =
+        loaded_->decoder.decode(*encoded, 0, geometry_.validOutputLen, loaded_->decoderState);
+
+    // All has gone well: from here on nothing fails.
+    const auto next = [&](const char* name, const MLMultiArray& before) {
+        return output->multiArray(name).value_or(before);
+    };
+    loaded_->encoderState = EncoderState{
+        next("new_pre_cache", state.pre), next("new_cache_last_channel", state.channel),
+        next("new_cache_last_time", state.time), next("new_cache_last_channel_len", state.length)};
+    loaded_->decoderState = std::move(result.state);
+
+    const bool hasTokens = !result.emissions.empty();
+    const std::int64_t firstFrame = processedChunks_ * geometry_.validOutputLen;
+    bool confirmed;
+    {
+        std::lock_guard lock(heardMutex_);
+        for (const RnntDecoder::Emission& emission : result.emissions) {
+            const auto piece = loaded_->vocabulary.find(emission.token);
+            const bool isKnown = piece != loaded_->vocabulary.end();
+            if (isKnown) text_ += platform::text::replacing(piece->second, "▁", " ");
+            heard_.rawTokenStrings.push_back(isKnown ? piece->second
+                                                     : fmt::format("<id:{}>", emission.token));
+            heard_.tokenTimestampsMs.push_back(
+                int((firstFrame + emission.frame) * geometry_.frameDurationMs()));
+        }
+        if (debugFeatures_)
+            debugFeatureBuffer_.insert(debugFeatureBuffer_.end(), mel.mel.begin(), mel.mel.end());
+        confirmed = confirmsEndOfUtterance(hasTokens, result.endOfUtterance);
+    }
+    ++processedChunks_;
+    if (hasTokens) setTranscript(text_);
+    return [this, hasTokens, confirmed] {
+        if (hasTokens) announceTranscript();
+        if (!confirmed) return;
+        const auto callback = [&] {
+            std::lock_guard lock(heardMutex_);
+            return eouCallback_;
+        }();
+        if (callback) callback(getPartialTranscript());
+    };
+}
+
+bool StreamingEouAsrManager::confirmsEndOfUtterance(bool hasTokens, bool reported) {
+    if (hasTokens) {
+        eouFirstDetectedAt_.reset();
+        return false;
+    }
+    if (!eouFirstDetectedAt_ && !reported) return false;
+    const std::int64_t now = (processedChunks_ + 1) * geometry_.shiftSamples;
+    if (!eouFirstDetectedAt_) eouFirstDetectedAt_ = now;
+    constexpr int perMillisecond = ASRConstants::sampleRate / 1000;
+    if (eouDetected_ || (now - *eouFirstDetectedAt_) / perMillisecond < eouDebounceMs_) return false;
+    eouDetected_ = true;
+    heard_.eouTimestampsMs.push_back(int(now / perMillisecond));
+    logger().info(
+        fmt::format("EOU confirmed at chunk {} ({}ms)", processedChunks_, heard_.eouTimestampsMs.back()));
+    return true;
+}
+
+std::string StreamingEouAsrManager::finishedText() {
+    const std::string text = getPartialTranscript();
+    text_.clear();
+    setTranscript("");
+    std::lock_guard lock(heardMutex_);
+    heard_ = {};
+    return text;
+}
+
+void StreamingEouAsrManager::resetStream() {
+    if (loaded_) {
+        loaded_->encoderState = initialEncoderState();
+        loaded_->decoderState = loaded_->decoder.initialState();
+    }
+    text_.clear();
+    processedChunks_ = 0;
+    eouFirstDetectedAt_.reset();
+    std::lock_guard lock(heardMutex_);
+    heard_ = {};
+    eouDetected_ = false;
+    debugFeatureBuffer_.clear();
+}
+
+void StreamingEouAsrManager::injectSilence(double seconds) {
+    if (seconds > 0 && seconds <= 3600)
+        audio_.appendSilence(std::int64_t(seconds * ASRConstants::sampleRate));
+}
+
+void StreamingEouAsrManager::setEouCallback(std::function<void(const std::string&)> callback) {
+    std::lock_guard lock(heardMutex_);
+    eouCallback_ = std::move(callback);
+}
+
+bool StreamingEouAsrManager::eouDetected() const {
+    std::lock_guard lock(heardMutex_);
+    return eouDetected_;
+}
+
+std::vector<int> StreamingEouAsrManager::getTokenTimestampsMs() const {
+    std::lock_guard lock(heardMutex_);
+    return heard_.tokenTimestampsMs;
+}
+
+std::vector<std::string> StreamingEouAsrManager::getRawTokenStrings() const {
+    std::lock_guard lock(heardMutex_);
+    return heard_.rawTokenStrings;
+}
+
+std::vector<int> StreamingEouAsrManager::getEouTimestampsMs() const {
+    std::lock_guard lock(heardMutex_);
+    return heard_.eouTimestampsMs;
+}
+
+void StreamingEouAsrManager::saveDebugFeatures(const Path& file) const {
+    const std::vector<float> features = [&] {
+        std::lock_guard lock(heardMutex_);
+        return debugFeatureBuffer_;
+    }();
+    platform::files::write(file,
+                           platform::Json::object({{"mel_features", features}, {"count", features.size()}})
+                               .write({.pretty = true}));
+    logger().info(fmt::format("Dumped {} features to {}", features.size(), file.string()));
+}
+
+} // namespace vantor

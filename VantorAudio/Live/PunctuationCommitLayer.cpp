@@ -1,0 +1,144 @@
+#include "VantorAudio/Live/PunctuationCommitLayer.h"
+
+#include "Platform/Text/Ascii.h"
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+namespace vantor {
+
+namespace text = platform::text;
+
+namespace {
+
+bool isBlank(std::string_view character) { return text::trimmed(character, text::Space::property).empty(); }
+
+/// With one space between them, unless there is white space already.
+std::string joined(const std::string& before, std::string_view after) {
+    const bool needsSpace = !before.empty() && !after.empty() &&
+                            text::trimmedEnd(before, text::Space::property).size() == before.size() &&
+                            text::trimmedStart(after, text::Space::property).size() == after.size();
+    return (before + (needsSpace ? " " : "")).append(after);
+}
+
+} // namespace
+
+struct PunctuationCommitLayer::State {
+    explicit State(Settings settings) : settings(std::move(settings)) {}
+
+    const Settings settings;
+    OperationGate gate; ///< for all but the callback
+    std::string committedText, ghostText;
+    platform::Task<> timer;
+    std::uint64_t generation = 0; ///< of the timer: an older one does nothing
+
+    std::mutex callbackMutex;
+    UpdateCallback updateCallback;
+
+    void invalidateTimer() {
+        timer.cancel();
+        timer = {};
+        ++generation;
+    }
+    CommitLayerUpdate publish(std::optional<CommitReason> reason) {
+        const CommitLayerUpdate update{committedText, ghostText, joined(committedText, ghostText),
+                                       std::move(reason), platform::Date::now()};
+        const UpdateCallback callback = [&] {
+            std::lock_guard lock(callbackMutex);
+            return updateCallback;
+        }();
+        if (callback) callback(update);
+        return update;
+    }
+    CommitLayerUpdate commitAll(CommitReason reason) {
+        committedText = joined(committedText, ghostText);
+        ghostText.clear();
+        return publish(std::move(reason));
+    }
+};
+
+PunctuationCommitLayer::PunctuationCommitLayer(Settings settings)
+    : state_(std::make_shared<State>(std::move(settings))) {}
+
+PunctuationCommitLayer::~PunctuationCommitLayer() {
+    const OperationGate::UninterruptedTurn turn(state_->gate);
+    state_->invalidateTimer();
+}
+
+CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view partial) {
+    State& state = *state_;
+    const OperationGate::UninterruptedTurn turn(state.gate);
+    state.invalidateTimer();
+
+    const std::vector<std::string_view> characters = text::characters(partial);
+    const auto endsSentence = [&](std::size_t i) {
+        if (!state.settings.punctuationMarks.contains(std::string(characters[i]))) return false;
+        if (i + 1 == characters.size() || !text::isAscii(characters[i])) return true;
+        const char32_t next = platform::utf8::first(characters[i + 1]);
+        return !platform::codepoints::isLetter(next) && !platform::codepoints::isNumber(next); // "3.5"
+    };
+    std::size_t end = characters.size();
+    while (end > 0 && !endsSentence(end - 1)) --end;
+    if (end > 0) {
+        const std::string mark(characters[end - 1]);
+        std::size_t rest = end;
+        while (rest < characters.size() && isBlank(characters[rest])) ++rest;
+        const std::size_t restStart =
+            rest < characters.size() ? std::size_t(characters[rest].data() - partial.data()) : partial.size();
+        state.committedText = joined(state.committedText, partial.substr(0, restStart));
+        if (rest == end) state.committedText += ' ';
+        state.ghostText = partial.substr(restStart);
+        return state.publish(CommitReason{CommitReason::Kind::punctuation, mark});
+    }
+
+    state.ghostText = partial;
+    if (state.settings.commitOnTimeout) {
+        const double seconds = state.settings.debounceTimeout;
+        state.timer = platform::Task<>(
+            [weak = std::weak_ptr(state_), generation = state.generation,
+             delay = std::isfinite(seconds) ? std::clamp(seconds, 0.0, 1e9) : 1e9] {
+                platform::sleepSeconds(delay);
+                const auto layer = weak.lock();
+                if (!layer) return;
+                const OperationGate::Turn timersTurn(layer->gate);
+                if (layer->generation == generation && !layer->ghostText.empty())
+                    layer->commitAll({CommitReason::Kind::debounceTimeout});
+            },
+            platform::Cancellation());
+    }
+    return state.publish({});
+}
+
+CommitLayerUpdate PunctuationCommitLayer::commitAll(CommitReason reason) {
+    const OperationGate::UninterruptedTurn turn(state_->gate);
+    state_->invalidateTimer();
+    return state_->commitAll(std::move(reason));
+}
+
+CommitLayerUpdate PunctuationCommitLayer::processEOU() {
+    return commitAll({CommitReason::Kind::endOfUtterance});
+}
+CommitLayerUpdate PunctuationCommitLayer::manualCommit() {
+    return commitAll({CommitReason::Kind::manualCommit});
+}
+
+void PunctuationCommitLayer::reset() {
+    const OperationGate::UninterruptedTurn turn(state_->gate);
+    state_->invalidateTimer();
+    state_->committedText.clear();
+    state_->ghostText.clear();
+    state_->publish({});
+}
+
+void PunctuationCommitLayer::setUpdateCallback(UpdateCallback callback) {
+    std::lock_guard lock(state_->callbackMutex);
+    state_->updateCallback = std::move(callback);
+}
+
+} // namespace vantor

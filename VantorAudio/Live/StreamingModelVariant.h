@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/Models/MLModelConfiguration.h"
+#include "VantorAudio/EndOfUtterance/StreamingChunkSize.h"
+#include "VantorAudio/ModelHub/Repo.h"
+#include "VantorAudio/NemotronStreaming/NemotronStreamingConfig.h"
+#include "VantorAudio/Recognition/StreamingAsrManager.h"
+#include "VantorAudio/UnifiedStreaming/UnifiedConfig.h"
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string_view>
+
+namespace vantor {
+
+/// A live recogniser with a length of chunk, by a name that can be stored:
+///
+///     const auto recognizer = StreamingModelVariant::of("nemotron-560ms")->createManager();
+///     recognizer->loadModels();
+struct StreamingModelVariant {
+    enum class EngineFamily { parakeetEou, nemotron, parakeetUnified };
+
+    std::string_view rawValue;
+    std::string_view displayName;
+    Repo repo;
+    EngineFamily engineFamily;
+    std::optional<StreamingChunkSize> eouChunkSize = {};
+    std::optional<NemotronChunkSize> nemotronChunkSize = {};
+    std::optional<UnifiedConfig> unifiedConfig = {}; ///< nothing for the one that hears whole recordings
+
+    static std::span<const StreamingModelVariant> allCases();
+    /// Null for an unknown name.
+    static const StreamingModelVariant* of(std::string_view rawValue);
+
+    /// One without models yet.
+    std::unique_ptr<StreamingAsrManager>
+    createManager(const platform::MLModelConfiguration& configuration = {}) const;
+};
+std::string_view rawValue(StreamingModelVariant::EngineFamily family);
+
+} // namespace vantor

@@ -1,0 +1,253 @@
+#include "VantorAudio/NemotronStreaming/StreamingNemotronAsrManager.h"
+
+#include "Platform/System/Files.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/EncoderCacheManager.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace vantor {
+
+namespace names = ModelNames::NemotronStreaming;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+using platform::Path;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("NemotronStreaming");
+    return instance;
+}
+
+RnntDecoder::Settings decoderSettings(const NemotronStreamingConfig& config) {
+    return {.blankId = int(config.blankIdx),
+            .layers = config.decoderLayers,
+            .hiddenSize = config.decoderHidden,
+            .names = {.token = "token",
+                      .tokenLength = "token_length",
+                      .encoderStep = "encoder",
+                      .decoderStep = "decoder",
+                      .decoderOutput = "decoder_out",
+                      .choice = "logits",
+                      .choiceIsScores = true,
+                      .firstDecoderStep = true},
+            .failures = {"Decoder failed", "Joint failed", "Fused decoder_joint failed"}};
+}
+
+/// Copies `count` frames of [1, bands, frames] arrays without gaps.
+void copyFrames(const MLMultiArray& from, std::int64_t firstFrom, const MLMultiArray& to,
+                std::int64_t firstTo, std::int64_t count) {
+    const std::int64_t fromFrames = from.shape()[2], toFrames = to.shape()[2];
+    for (std::int64_t band = 0; band < from.shape()[1]; ++band)
+        std::copy_n(from.data<float>() + band * fromFrames + firstFrom, count,
+                    to.data<float>() + band * toFrames + firstTo);
+}
+
+} // namespace
+
+StreamingNemotronModels StreamingNemotronModels::load(const Path& folder,
+                                                      const platform::MLModelConfiguration& configuration,
+                                                      const NemotronStreamingConfig& config) {
+    logger().info("Loading Nemotron CoreML models from " + folder.string() + "...");
+    const auto model = [&](const char* name) { return platform::MLModel(folder / name, configuration); };
+    const Path metadata = folder / names::metadata;
+    StreamingNemotronModels models{
+        platform::files::exists(metadata) ? NemotronStreamingConfig::fromFile(metadata) : config,
+        model(names::encoderInt8File),
+        {model(names::decoderFile), model(names::jointFile)},
+        {}};
+    logger().info(fmt::format("Loaded config: {}ms chunks, {} mel frames", models.config.chunkMs,
+                              models.config.chunkMelFrames));
+    if (platform::files::exists(folder / names::decoderJointFile)) {
+        models.decoder.fused = model(names::decoderJointFile);
+        logger().info("Loaded fused decoder_joint (B1) — merged inner-loop path enabled");
+    }
+    models.vocabulary = Tokenizer(folder / names::tokenizer).vocabulary();
+    return models;
+}
+
+StreamingNemotronAsrManager::StreamingNemotronAsrManager(
+    const std::optional<platform::MLModelConfiguration>& configuration,
+    std::optional<NemotronChunkSize> requestedChunkSize)
+    : requestedChunkSize_(requestedChunkSize),
+      configuration_(configuration.value_or(
+          MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine))) {}
+
+std::string StreamingNemotronAsrManager::displayName() const {
+    std::lock_guard lock(heardMutex_);
+    return fmt::format("Nemotron 0.6B ({}ms)", config_.chunkMs);
+}
+
+void StreamingNemotronAsrManager::loadModels(
+    const std::optional<Path>& directory, const std::optional<platform::MLModelConfiguration>& configuration,
+    const ProgressHandler& progressHandler) {
+    const OperationGate::Turn turn(gate_);
+    if (configuration) configuration_ = *configuration;
+    ModelHub::loadWithRecovery(
+        {.repo = repo(requestedChunkSize_.value_or(NemotronChunkSize::ms2240)),
+         .directory = directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
+         .progressHandler = progressHandler},
+        {names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer},
+        [&](const Path& folder) { begin(StreamingNemotronModels::load(folder, configuration_, config_)); });
+}
+
+void StreamingNemotronAsrManager::loadModelsFrom(const Path& folder) {
+    const OperationGate::Turn turn(gate_);
+    begin(StreamingNemotronModels::load(folder, configuration_, config_));
+}
+
+void StreamingNemotronAsrManager::loadModels(StreamingNemotronModels models) {
+    const OperationGate::Turn turn(gate_);
+    begin(std::move(models));
+}
+
+void StreamingNemotronAsrManager::begin(StreamingNemotronModels models) {
+    const NemotronStreamingConfig config = models.config;
+    config.requireUsable();
+    const RnntDecoder decoder(models.decoder, decoderSettings(config));
+    State state = initialState(config, decoder);
+
+    // An encoder may load and yet give nothing but zeros.
+    const MLMultiArray probe({1, config.melFeatures, config.totalMelFrames}, MLMultiArrayDataType::float32);
+    for (std::int64_t i = 0; i < probe.count(); ++i) probe.data<float>()[i] = float(i % 17) * 0.01f + 0.1f;
+    const auto encoded = encode(models, state, probe)->multiArray("encoded");
+    if (!encoded) throw ASRError::processingFailed("Encoder probe produced no `encoded` output");
+    if (std::ranges::all_of(encoded->toFloats(), [](float value) { return value == 0; }))
+        throw ASRError::encoderInstantiationFailed(
+            "Nemotron int8 encoder returned all-zero output on a load-time probe — the ANE program did not "
+            "instantiate (see CoreML ANEProgramProcessRequestDirect status=0x12). This is a cold-start "
+            "failure; re-download or update the encoder model.");
+
+    loaded_.emplace(
+        Loaded{std::move(models), decoder, NemotronMelExtractor(int(config.melFeatures)), std::move(state)});
+    {
+        std::lock_guard lock(heardMutex_);
+        config_ = config;
+    }
+    logger().info(fmt::format("Nemotron models loaded successfully ({}ms chunks).", config.chunkMs));
+}
+
+StreamingNemotronAsrManager::State
+StreamingNemotronAsrManager::initialState(const NemotronStreamingConfig& config, const RnntDecoder& decoder) {
+    auto caches = EncoderCacheManager::createInitialCaches(
+        {.channelShape = config.cacheChannelShape, .timeShape = config.cacheTimeShape, .lenShape = {1}});
+    caches.len.set(0, 1);
+    return {.channel = caches.channel,
+            .time = caches.time,
+            .length = caches.len,
+            .decoder = decoder.initialState()};
+}
+
+platform::MLModel::Features StreamingNemotronAsrManager::encode(const StreamingNemotronModels& models,
+                                                                const State& state, const MLMultiArray& mel) {
+    // The length is always the full one, however much of it is silence.
+    return models.encoder.prediction(platform::MLDictionaryFeatureProvider(
+        {{"mel", mel},
+         {"mel_length", MLMultiArray::ofInts({1}, {std::int32_t(models.config.totalMelFrames)})},
+         {"cache_channel", state.channel},
+         {"cache_time", state.time},
+         {"cache_len", state.length}}));
+}
+
+void StreamingNemotronAsrManager::requireLoaded() const {
+    if (!loaded_) throw ASRError::notInitialized();
+}
+
+std::optional<LiveRecognizer::Window> StreamingNemotronAsrManager::nextWindow(std::int64_t end,
+                                                                              bool isFinal) {
+    const std::int64_t chunk = loaded_->models.config.chunkSamples();
+    return evenWindow(chunk, chunk, end, isFinal);
+}
+
+LiveRecognizer::Announcement StreamingNemotronAsrManager::decode(const Window&, std::vector<float> samples) {
+    const NemotronStreamingConfig& config = loaded_->models.config;
+    const State& state = loaded_->state;
+    samples.resize(std::size_t(config.chunkSamples()));
+    const MLMultiArray heard = loaded_->melExtractor.melSpectrogram(samples);
+    const std::int64_t heardFrames = heard.shape()[2];
+
+    const MLMultiArray mel({1, config.melFeatures, config.totalMelFrames}, MLMultiArrayDataType::float32);
+    if (state.mel) copyFrames(*state.mel, 0, mel, 0, state.mel->shape()[2]);
+    copyFrames(heard, 0, mel, config.preEncodeCache,
+               std::min(config.totalMelFrames - config.preEncodeCache, heardFrames));
+    const auto output = encode(loaded_->models, state, mel);
+    const auto encoded = output->multiArray("encoded");
+    if (!encoded || encoded->shape().size() != 3)
+        throw ASRError::processingFailed("Encoder failed to produce output");
+    const std::int64_t frames = encoded->shape()[2];
+    RnntDecoder::Result result = loaded_->decoder.decode(*encoded, 0, frames, state.decoder);
+
+    // All has gone well: from here on nothing fails.
+    const std::int64_t firstFrame = state.frames;
+    const auto cacheOr = [&](const char* name, const MLMultiArray& before) {
+        return output->multiArray(name).value_or(before);
+    };
+    const std::int64_t kept = std::min(heardFrames, config.preEncodeCache);
+    std::optional<MLMultiArray> keptMel;
+    if (kept > 0) {
+        keptMel.emplace(MLMultiArray::Shape{1, config.melFeatures, kept}, MLMultiArrayDataType::float32);
+        copyFrames(heard, heardFrames - kept, *keptMel, 0, kept);
+    }
+    loaded_->state = State{.channel = cacheOr("cache_channel_out", state.channel),
+                           .time = cacheOr("cache_time_out", state.time),
+                           .length = cacheOr("cache_len_out", state.length),
+                           .mel = std::move(keptMel),
+                           .decoder = std::move(result.state),
+                           .frames = firstFrame + frames};
+    {
+        std::lock_guard lock(heardMutex_);
+        for (const RnntDecoder::Emission& emission : result.emissions) {
+            const auto piece = loaded_->models.vocabulary.find(emission.token);
+            const std::string token = piece == loaded_->models.vocabulary.end() ? "" : piece->second;
+            const double start = double(firstFrame + emission.frame) * ASRConstants::secondsPerEncoderFrame;
+            tokenTimings_.push_back(
+                {token, emission.token, start, start + ASRConstants::secondsPerEncoderFrame, 1});
+            text_ += platform::text::replacing(token, "▁", " ");
+        }
+    }
+    const bool hasTokens = !result.emissions.empty();
+    if (hasTokens) setTranscript(text_);
+    return [this, output, frames, firstFrame, hasTokens] {
+        announceEncoderOutput(*output, {.arrays = {}, .endFrame = frames, .frameOffset = firstFrame});
+        if (hasTokens) announceTranscript();
+    };
+}
+
+std::string StreamingNemotronAsrManager::finishedText() {
+    const std::string text = getPartialTranscript();
+    text_.clear();
+    setTranscript("");
+    std::lock_guard lock(heardMutex_);
+    lastFinishTokenTimings_ = std::exchange(tokenTimings_, {});
+    return text;
+}
+
+StreamingNemotronAsrManager::TimedText StreamingNemotronAsrManager::finishWithTokenTimings() {
+    const std::string text = finish();
+    std::lock_guard lock(heardMutex_);
+    return {text, lastFinishTokenTimings_};
+}
+
+std::vector<TokenTiming> StreamingNemotronAsrManager::getTokenTimings() const {
+    std::lock_guard lock(heardMutex_);
+    return tokenTimings_;
+}
+
+void StreamingNemotronAsrManager::resetStream() {
+    if (loaded_) loaded_->state = initialState(loaded_->models.config, loaded_->decoder);
+    text_.clear();
+    std::lock_guard lock(heardMutex_);
+    tokenTimings_.clear();
+    lastFinishTokenTimings_.clear();
+}
+
+} // namespace vantor

@@ -1,0 +1,233 @@
+#include "VantorAudio/UnifiedStreaming/StreamingUnifiedAsrManager.h"
+
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace vantor {
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("UnifiedStreaming");
+    return instance;
+}
+
+constexpr double segmentSeconds = 15;        ///< from here on a segment may end at a word
+constexpr double longestSegmentSeconds = 60; ///< from here on it does: only silence can follow a single word
+constexpr double preRollSeconds = 1;         ///< kept before the next segment's first token
+
+std::string joined(std::span<const TokenTiming> tokens) {
+    std::string text;
+    for (const TokenTiming& token : tokens) text += token.token;
+    return text;
+}
+
+} // namespace
+
+StreamingUnifiedAsrManager::StreamingUnifiedAsrManager(
+    const UnifiedConfig& config, UnifiedEncoderPrecision precision,
+    const std::optional<platform::MLModelConfiguration>& configuration)
+    : config_(config),
+      precision_(precision),
+      configuration_(configuration.value_or(
+          MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine))),
+      windower_{config},
+      windowerBefore_(windower_) {}
+
+std::string StreamingUnifiedAsrManager::displayName() const {
+    return fmt::format("{} ({}ms)", config_.family.displayName(), config_.latencyMs());
+}
+
+void StreamingUnifiedAsrManager::loadModels(
+    const std::optional<platform::Path>& directory,
+    const std::optional<platform::MLModelConfiguration>& configuration,
+    const ProgressHandler& progressHandler) {
+    const OperationGate::Turn turn(gate_);
+    if (configuration) configuration_ = *configuration;
+    begin(UnifiedModels::downloadAndLoad(directory, {config_, precision_, configuration_}, progressHandler,
+                                         logger()));
+}
+
+void StreamingUnifiedAsrManager::loadModelsFrom(const platform::Path& folder) {
+    const OperationGate::Turn turn(gate_);
+    begin(UnifiedModels::load(folder, {config_, precision_, configuration_}, logger()));
+}
+
+void StreamingUnifiedAsrManager::loadModels(UnifiedModels models) {
+    const OperationGate::Turn turn(gate_);
+    begin(std::move(models));
+}
+
+void StreamingUnifiedAsrManager::begin(UnifiedModels models) {
+    engine_.emplace(std::move(models), config_, config_.windowSamples());
+    decoderState_ = engine_->decoder().initialState();
+    logger().info(
+        fmt::format("{} models loaded (latency {}ms).", config_.family.displayName(), config_.latencyMs()));
+}
+
+void StreamingUnifiedAsrManager::configureVocabularyBoosting(
+    const CustomVocabularyContext& vocabulary, const CtcModels& models,
+    const std::optional<VocabularyRescorer::Config>& config,
+    const VocabularyBoostingSession::Thresholds& thresholds) {
+    configureVocabularyBoosting(makeVocabularyBoosting(
+        vocabulary, models, config.value_or(VocabularyBoostingSession::itnDefaultConfig()), thresholds));
+    logger().info(fmt::format("Vocabulary boosting configured with {} terms", vocabulary.terms.size()));
+}
+
+void StreamingUnifiedAsrManager::configureVocabularyBoosting(VocabularyBoosting boosting) {
+    const OperationGate::Turn turn(gate_);
+    boosting_ = std::move(boosting);
+    segmentStart_ = audio_.end();
+    if (boosting_) return;
+    settledText_ += joined(segment_);
+    segment_.clear();
+}
+
+void StreamingUnifiedAsrManager::requireLoaded() const {
+    if (!engine_) throw ASRError::notInitialized();
+}
+
+std::optional<LiveRecognizer::Window> StreamingUnifiedAsrManager::nextWindow(std::int64_t end, bool isFinal) {
+    windowerBefore_ = windower_;
+    const auto plan = windower_.nextWindow(end, isFinal);
+    if (!plan) return std::nullopt;
+    plan_ = *plan;
+    return Window{plan->startSample, plan->endSample, neededFrom()};
+}
+
+/// By later windows, and by the open segment.
+std::int64_t StreamingUnifiedAsrManager::neededFrom() const {
+    const std::int64_t start = windower_.consumedSamples - config_.windowSamples();
+    return boosting_ ? std::min(start, segmentStart_) : start;
+}
+
+/// What a window has failed to decode, the next ones still hear, as long as it lies in their left context.
+/// Nothing follows the last one: it is planned again.
+LiveRecognizer::Announcement StreamingUnifiedAsrManager::decode(const Window&, std::vector<float> samples) {
+    try {
+        return decodePlanned(samples);
+    } catch (...) {
+        if (windower_.finalFlushEmitted) windower_ = windowerBefore_;
+        throw;
+    }
+}
+
+LiveRecognizer::Announcement StreamingUnifiedAsrManager::decodePlanned(const std::vector<float>& samples) {
+    const UnifiedEngine::Encoded encoded = engine_->encode(samples);
+    // After many failures the first frame that is wanted is gone.
+    const std::int64_t first = std::max<std::int64_t>(0, windower_.decodedFrames - plan_.startFrame);
+    const std::int64_t end = encoded.validFrames - plan_.heldBackFrames;
+    if (first >= end) return {};
+    RnntDecoder::Result result = engine_->decoder().decode(encoded.frames, first, end, *decoderState_);
+
+    // All has gone well: from here on nothing fails.
+    decoderState_ = std::move(result.state);
+    windower_.decodedFrames = plan_.startFrame + end;
+    {
+        std::lock_guard lock(heardMutex_);
+        for (RnntDecoder::Emission emission : result.emissions) {
+            emission.frame += plan_.startFrame;
+            const double frame = config_.secondsPerFrame();
+            appendTiming(pendingTokenTimings_, emission, engine_->vocabulary(), frame);
+            appendTiming(segment_, emission, engine_->vocabulary(), frame);
+        }
+    }
+    if (!boosting_) {
+        settledText_ += joined(segment_);
+        segment_.clear();
+    }
+    setTranscript(text());
+    return [this, output = encoded.output, first, end, offset = plan_.startFrame,
+            hasTokens = !result.emissions.empty()] {
+        announceEncoderOutput(*output, {{}, first, end, offset});
+        if (hasTokens) announceTranscript();
+    };
+}
+
+std::string StreamingUnifiedAsrManager::text() const { return settledText_ + joined(segment_); }
+
+void StreamingUnifiedAsrManager::windowsDecoded(bool isFinal) {
+    if (!boosting_) return;
+    const std::int64_t end = audio_.end();
+    if (segment_.empty())
+        segmentStart_ = std::max(segmentStart_, end - config_.windowSamples());
+    else if (const std::size_t length = segmentLength(isFinal, end - segmentStart_); length > 0)
+        settleSegment(length, end);
+    audio_.release(neededFrom());
+}
+
+/// How many of the open tokens are finished: those before the last word, which may still grow.
+std::size_t StreamingUnifiedAsrManager::segmentLength(bool isFinal, std::int64_t soundLength) const {
+    const double seconds = double(soundLength) / double(config_.sampleRate);
+    if (isFinal) return segment_.size();
+    if (seconds < segmentSeconds) return 0;
+    for (std::size_t i = segment_.size() - 1; i > 0; --i)
+        if (segment_[i].token.starts_with(' ')) return i;
+    return seconds < longestSegmentSeconds ? 0 : segment_.size();
+}
+
+void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t soundEnd) {
+    const std::vector<TokenTiming> finished(segment_.begin(), segment_.begin() + std::ptrdiff_t(length));
+    const std::string heard = joined(finished);
+    const double startSeconds = double(segmentStart_) / double(config_.sampleRate);
+    std::string settled = heard;
+    // Without the sound of its beginning a segment stays as it is.
+    if (std::ranges::all_of(finished, [&](const auto& token) { return token.startTime >= startSeconds; })) {
+        ASRResult segment{.text = heard, .tokenTimings = finished};
+        for (TokenTiming& token : *segment.tokenTimings) {
+            token.startTime -= startSeconds;
+            token.endTime = std::max(0.0, token.endTime - startSeconds);
+        }
+        if (const auto boosted = boosting_(segment, audio_.samples(segmentStart_, soundEnd))) {
+            if (boosted->text != heard) settled = (heard.starts_with(' ') ? " " : "") + boosted->text;
+            const auto& replacements = boosted->ctcReplacements;
+            std::lock_guard lock(heardMutex_);
+            if (replacements)
+                pendingReplacements_.insert(pendingReplacements_.end(), replacements->begin(),
+                                            replacements->end());
+        }
+    }
+    settledText_ += settled;
+    segment_.erase(segment_.begin(), segment_.begin() + std::ptrdiff_t(length));
+    const std::int64_t next =
+        segment_.empty()
+            ? soundEnd
+            : std::int64_t((segment_.front().startTime - preRollSeconds) * double(config_.sampleRate));
+    segmentStart_ = std::clamp(next, segmentStart_, soundEnd);
+    if (settled == heard) return;
+    setTranscript(text());
+    announceTranscript();
+}
+
+void StreamingUnifiedAsrManager::resetStream() {
+    if (engine_) decoderState_ = engine_->decoder().initialState();
+    windower_ = {config_};
+    settledText_.clear();
+    segment_.clear();
+    segmentStart_ = 0;
+    std::lock_guard lock(heardMutex_);
+    pendingTokenTimings_.clear();
+    pendingReplacements_.clear();
+}
+
+std::vector<TokenTiming> StreamingUnifiedAsrManager::consumeTokenTimings() {
+    std::lock_guard lock(heardMutex_);
+    return std::exchange(pendingTokenTimings_, {});
+}
+
+std::vector<WordTiming> StreamingUnifiedAsrManager::consumeWordTimings() {
+    return buildWordTimings(consumeTokenTimings());
+}
+
+std::vector<RescoringResult> StreamingUnifiedAsrManager::consumeVocabularyReplacements() {
+    std::lock_guard lock(heardMutex_);
+    return std::exchange(pendingReplacements_, {});
+}
+
+} // namespace vantor

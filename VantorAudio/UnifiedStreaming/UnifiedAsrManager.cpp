@@ -1,0 +1,162 @@
+#include "VantorAudio/UnifiedStreaming/UnifiedAsrManager.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace vantor {
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("UnifiedOffline");
+    return instance;
+}
+
+} // namespace
+
+UnifiedAsrManager::UnifiedAsrManager(const UnifiedConfig& config, UnifiedEncoderPrecision precision,
+                                     const std::optional<platform::MLModelConfiguration>& configuration)
+    : layout_{config},
+      precision_(precision),
+      configuration_(configuration.value_or(
+          MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine))) {}
+
+std::string UnifiedAsrManager::displayName() const {
+    return layout_.config.family.displayName() + " (offline 15s batch)";
+}
+
+void UnifiedAsrManager::loadModels(const std::optional<platform::Path>& directory,
+                                   const std::optional<platform::MLModelConfiguration>& configuration,
+                                   const ProgressHandler& progressHandler) {
+    const OperationGate::Turn turn(gate_);
+    if (configuration) configuration_ = *configuration;
+    begin(UnifiedModels::downloadAndLoad(directory, {layout_.config, precision_, configuration_, true},
+                                         progressHandler, logger()));
+}
+
+void UnifiedAsrManager::loadModelsFrom(const platform::Path& folder) {
+    const OperationGate::Turn turn(gate_);
+    begin(UnifiedModels::load(folder, {layout_.config, precision_, configuration_, true}, logger()));
+}
+
+void UnifiedAsrManager::loadModels(UnifiedModels models) {
+    const OperationGate::Turn turn(gate_);
+    begin(std::move(models));
+}
+
+void UnifiedAsrManager::begin(UnifiedModels models) {
+    engine_.emplace(std::move(models), layout_.config, layout_.config.sampleRate * 15);
+    logger().info(layout_.config.family.displayName() + " offline models loaded (15 s window, 2 s overlap).");
+}
+
+void UnifiedAsrManager::configureVocabularyBoosting(const CustomVocabularyContext& vocabulary,
+                                                    const CtcModels& models,
+                                                    const std::optional<VocabularyRescorer::Config>& config,
+                                                    const VocabularyBoostingSession::Thresholds& thresholds) {
+    configureVocabularyBoosting(makeVocabularyBoosting(
+        vocabulary, models, config.value_or(VocabularyBoostingSession::itnDefaultConfig()), thresholds));
+    logger().info(fmt::format("Vocabulary boosting configured with {} terms", vocabulary.terms.size()));
+}
+
+void UnifiedAsrManager::configureVocabularyBoosting(VocabularyBoosting boosting) {
+    const OperationGate::Turn turn(gate_);
+    boosting_ = std::move(boosting);
+}
+
+void UnifiedAsrManager::requireLoaded() const {
+    if (!engine_) throw ASRError::notInitialized();
+}
+
+std::string UnifiedAsrManager::finish() {
+    const OperationGate::Turn turn(gate_);
+    requireLoaded();
+    const std::int64_t end = audio_.finishSignal();
+    const std::string text = transcribeAll(audio_.samples(audio_.begin(), end)).text;
+    audio_.release(end); // what has come meanwhile belongs to the next recording
+    setTranscript(text);
+    announceTranscript();
+    return text;
+}
+
+std::string UnifiedAsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer) {
+    return transcribe(AudioConverter().resampleBuffer(buffer));
+}
+
+ASRResult UnifiedAsrManager::transcribeDetailed(std::span<const float> samples) {
+    const OperationGate::Turn turn(gate_);
+    requireLoaded();
+    return transcribeAll(samples);
+}
+
+ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
+    const double startSeconds = platform::clocks::steadySeconds();
+    const UnifiedConfig& config = layout_.config;
+    const HeardTokens tokens = hear(samples);
+
+    ASRResult result;
+    result.duration = double(samples.size()) / double(config.sampleRate);
+    std::vector<int> ids;
+    std::vector<TokenTiming> timings;
+    double confidence = 0;
+    for (const HeardToken& token : tokens) {
+        ids.push_back(token.token);
+        confidence += token.confidence;
+        appendTiming(timings, {token.token, token.timestamp, token.confidence}, engine_->vocabulary(),
+                     config.secondsPerFrame());
+    }
+    if (!timings.empty() && timings.back().endTime > result.duration)
+        timings.back().endTime = std::max(timings.back().startTime, result.duration);
+    result.text = decodeTokens(ids, engine_->vocabulary());
+    result.tokenTimings = std::move(timings);
+    result.confidence = ASRConstants::minConfidence;
+    if (!platform::text::trimmed(result.text, platform::text::Space::blanksAndBreaks).empty())
+        result.confidence = std::clamp(float(confidence / double(tokens.size())), ASRConstants::minConfidence,
+                                       ASRConstants::maxConfidence);
+    result.processingTime = platform::clocks::steadySeconds() - startSeconds;
+    if (!boosting_) return result;
+    const auto boosted = boosting_(result, samples);
+    return boosted ? result.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
+                                          boosted->ctcReplacements)
+                   : result;
+}
+
+/// All windows, each decoded from a fresh state, joined at their seams.
+HeardTokens UnifiedAsrManager::hear(std::span<const float> samples) {
+    const UnifiedConfig& config = layout_.config;
+    const TokenMerge::Rules rules{.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(engine_->vocabulary()),
+                                  .caseVariantIds =
+                                      TokenMerge::caseVariantCanonicalIds(engine_->vocabulary())};
+    const std::int64_t total = std::int64_t(samples.size());
+    HeardTokens all;
+    std::optional<WindowFrames> before;
+    for (const std::int64_t start : layout_.chunkStarts(total)) {
+        platform::checkCancellation();
+        const std::int64_t end = std::min(total, start + layout_.windowSamples());
+        const WindowFrames frames{int(start / config.frameSamples), int(end / config.frameSamples)};
+        const auto encoded = engine_->encode(samples.subspan(std::size_t(start), std::size_t(end - start)));
+        const RnntDecoder& decoder = engine_->decoder();
+        HeardTokens heard;
+        for (const RnntDecoder::Emission& emission :
+             decoder.decode(encoded.frames, 0, encoded.validFrames, decoder.initialState()).emissions)
+            heard.push_back(
+                {emission.token, frames.decodeStart + int(emission.frame), emission.probability, 0});
+
+        std::optional<TokenMerge::SeamWindows> seam;
+        if (before && config.seamTimingRealignment) seam = {*before, frames};
+        all = all.empty() ? std::move(heard) : TokenMerge::mergeChunks(all, heard, rules, seam);
+        before = frames;
+    }
+    std::ranges::stable_sort(all, {}, &HeardToken::timestamp);
+    return TokenMerge::collapseSeamWordDuplicates(all, engine_->vocabulary());
+}
+
+} // namespace vantor

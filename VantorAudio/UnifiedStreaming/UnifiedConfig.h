@@ -1,0 +1,95 @@
+#pragma once
+
+#include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/ModelHub/Repo.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vantor {
+
+/// A language that the multilingual models can be told to expect.
+struct NemotronUnifiedLanguage {
+    std::string_view rawValue = "auto"; ///< its code
+    int promptId = 127;
+
+    static std::span<const NemotronUnifiedLanguage> all();
+    static std::optional<NemotronUnifiedLanguage> of(std::string_view rawValue);
+    bool operator==(const NemotronUnifiedLanguage&) const = default;
+};
+
+/// Two model sets of the same build: an English one, and a multilingual one that gets a language.
+struct UnifiedModelFamily {
+    std::optional<NemotronUnifiedLanguage> language = {}; ///< nothing: the English models
+
+    std::string displayName() const;
+    Repo repo() const { return language ? Repo::nemotronUnified : Repo::parakeetUnified; }
+    int blankIdx() const { return language ? 4095 : 1024; }
+
+    std::string decoderFile() const;
+    std::string jointDecisionFile() const;
+    std::string offlineEncoderFile(UnifiedEncoderPrecision precision) const;
+    std::string streamingEncoderFile(UnifiedEncoderPrecision precision,
+                                     const std::string& contextSuffix) const;
+    bool operator==(const UnifiedModelFamily&) const = default;
+};
+
+/// Frames are the encoder's, of 80 ms. A streaming window has sound before and behind the frames that are
+/// read in it.
+struct UnifiedConfig {
+    std::int64_t leftFrames = 70;
+    std::int64_t chunkFrames = 13;
+    std::int64_t rightFrames = 13;
+    std::int64_t sampleRate = 16000;
+    std::int64_t frameSamples = 1280;
+    int melFeatures = 128;
+    std::int64_t decoderLayers = 2;
+    std::int64_t decoderHidden = 640;
+    std::optional<int> blankIdx = {}; ///< the family's by default
+    int maxSymbolsPerFrame = 10;
+    bool seamTimingRealignment = true;
+    UnifiedModelFamily family = {};
+
+    std::int64_t chunkSamples() const { return chunkFrames * frameSamples; }
+    std::int64_t rightSamples() const { return rightFrames * frameSamples; }
+    std::int64_t windowSamples() const { return (leftFrames + chunkFrames + rightFrames) * frameSamples; }
+    std::int64_t latencyMs() const { return (chunkFrames + rightFrames) * frameSamples * 1000 / sampleRate; }
+    double secondsPerFrame() const { return double(frameSamples) / double(sampleRate); }
+    std::string contextSuffix() const; ///< "70_13_13"
+    bool operator==(const UnifiedConfig&) const = default;
+};
+
+/// The windows of a whole recording: 15 s long, 2 s of them shared with the next one.
+struct UnifiedBatchLayout {
+    UnifiedConfig config;
+
+    std::int64_t windowSamples() const {
+        return config.sampleRate * 15 / config.frameSamples * config.frameSamples;
+    }
+    std::int64_t overlapSamples() const;
+    /// Where each one starts. The last may reach beyond the end.
+    std::vector<std::int64_t> chunkStarts(std::int64_t totalSamples) const;
+};
+
+/// Tells when the next streaming window is ready, and where it lies. Positions are samples of the stream.
+struct UnifiedStreamingWindower {
+    UnifiedConfig config;
+    std::int64_t consumedSamples = 0; ///< end of the last window
+    std::int64_t decodedFrames = 0;   ///< for the recogniser's use
+    bool finalFlushEmitted = false;   ///< no window follows
+
+    struct Plan {
+        std::int64_t startSample = 0, endSample = 0;
+        std::int64_t startFrame = 0;
+        std::int64_t heldBackFrames = 0; ///< at its end, which a later window reads
+        bool operator==(const Plan&) const = default;
+    };
+    /// `isFinal`: there is no more sound than that.
+    std::optional<Plan> nextWindow(std::int64_t totalSamples, bool isFinal);
+};
+
+} // namespace vantor

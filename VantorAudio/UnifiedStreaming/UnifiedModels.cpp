@@ -1,0 +1,147 @@
+#include "VantorAudio/UnifiedStreaming/UnifiedModels.h"
+
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace vantor {
+
+using platform::MLComputeUnits;
+using platform::MLModel;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+using platform::Path;
+
+namespace {
+
+constexpr int hopLength = 160;
+constexpr auto vocabularyFile = ModelNames::ParakeetUnified::vocab;
+
+RnntDecoder::Settings decoderSettings(const UnifiedConfig& config) {
+    // Windows without a way forward would never end.
+    if (config.chunkFrames < 1 || config.leftFrames < 0 || config.rightFrames < 0 || config.sampleRate < 1 ||
+        config.frameSamples < hopLength || config.frameSamples > config.sampleRate)
+        throw ASRError::processingFailed("Unusable window of " + config.contextSuffix() + " frames");
+    return {.blankId = config.blankIdx.value_or(config.family.blankIdx()),
+            .maxSymbolsPerFrame = config.maxSymbolsPerFrame,
+            .layers = config.decoderLayers,
+            .hiddenSize = config.decoderHidden,
+            .failures = {"Unified decoder failed", "Unified joint decision missing token_id"}};
+}
+
+} // namespace
+
+std::string UnifiedModels::Source::encoderFile() const {
+    return isOffline ? config.family.offlineEncoderFile(precision)
+                     : config.family.streamingEncoderFile(precision, config.contextSuffix());
+}
+
+UnifiedModels UnifiedModels::load(const Path& folder, const Source& source, const AppLogger& logger) {
+    const UnifiedModelFamily& family = source.config.family;
+    const bool isInt8 = source.precision == UnifiedEncoderPrecision::int8;
+    logger.info("Loading " + family.displayName() + (source.isOffline ? " offline" : "") +
+                " CoreML models from " + folder.string() + "...");
+    platform::MLModelConfiguration processorOnly, forEncoder = source.configuration;
+    processorOnly.computeUnits = MLComputeUnits::cpuOnly;
+    if (isInt8 && forEncoder.computeUnits == MLComputeUnits::all) {
+        forEncoder = {};
+        forEncoder.computeUnits = MLComputeUnits::cpuAndNeuralEngine;
+    }
+    const auto encoder = [&] {
+        try {
+            return MLModel(folder / source.encoderFile(), forEncoder);
+        } catch (const platform::MLModelError& error) {
+            if (isInt8)
+                logger.error(
+                    std::string("int8 unified encoder failed to load. On some A-series chips (A16 "
+                                "verified) it cannot build an execution plan on any compute unit even "
+                                "from an intact download — retry with encoderPrecision: .fp16. "
+                                "Underlying error: ") +
+                    error.what());
+            throw;
+        }
+    }();
+    return {encoder,
+            {MLModel(folder / family.decoderFile(), processorOnly),
+             MLModel(folder / family.jointDecisionFile(), processorOnly)},
+            Tokenizer(folder / vocabularyFile).vocabulary()};
+}
+
+UnifiedModels UnifiedModels::downloadAndLoad(const std::optional<Path>& directory, const Source& source,
+                                             const ProgressHandler& progressHandler,
+                                             const AppLogger& logger) {
+    const UnifiedModelFamily& family = source.config.family;
+    ModelHub::Request request{.repo = family.repo(),
+                              .directory =
+                                  directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
+                              .progressHandler = progressHandler};
+    if (source.isOffline) request.variant = "offline";
+    if (source.precision == UnifiedEncoderPrecision::fp16)
+        request.variant = source.isOffline ? "offline-fp16" : "fp16";
+    return ModelHub::loadWithRecovery(
+        request, {source.encoderFile(), family.decoderFile(), family.jointDecisionFile(), vocabularyFile},
+        [&](const Path& folder) { return load(folder, source, logger); });
+}
+
+UnifiedMelExtractor::UnifiedMelExtractor(int melFeatures, std::int64_t windowSamples)
+    : mel_({.nMels = melFeatures}), windowSamples_(windowSamples) {}
+
+UnifiedMelExtractor::Features UnifiedMelExtractor::features(std::span<const float> sound) {
+    const std::int64_t frames = windowSamples_ / hopLength + 1, bands = mel_.settings().nMels;
+    const std::int64_t valid = std::min<std::int64_t>(frames, std::int64_t(sound.size()) / hopLength);
+    std::vector<float> window(sound.begin(), sound.end());
+    window.resize(std::size_t(windowSamples_));
+    const std::vector<float> heard =
+        mel_.computeFlatTransposed(window, 0, AudioMelSpectrogram::PaddingMode::center, frames).mel;
+
+    Features features{MLMultiArray({1, bands, frames}, MLMultiArrayDataType::float32),
+                      MLMultiArray::ofInts({1}, {std::int32_t(valid)})};
+    for (std::int64_t band = 0; band < bands; ++band) {
+        const auto value = [&](std::int64_t frame) { return heard[std::size_t(frame * bands + band)]; };
+        double sum = 0, squares = 0;
+        for (std::int64_t t = 0; t < valid; ++t) sum += value(t);
+        const double mean = valid > 0 ? sum / double(valid) : 0;
+        for (std::int64_t t = 0; t < valid; ++t) squares += (value(t) - mean) * (value(t) - mean);
+        const double scale = std::sqrt(squares / double(std::max<std::int64_t>(1, valid - 1))) + 0.00001;
+        float* const row = features.mel.data<float>() + band * frames;
+        for (std::int64_t t = 0; t < valid; ++t) row[t] = float((value(t) - mean) / scale);
+    }
+    return features;
+}
+
+void appendTiming(std::vector<TokenTiming>& timings, const RnntDecoder::Emission& emission,
+                  const TokenPieces& vocabulary, double secondsPerFrame) {
+    const auto piece = vocabulary.find(emission.token);
+    if (piece == vocabulary.end()) return;
+    const double start = double(emission.frame) * secondsPerFrame;
+    if (!timings.empty() && start < timings.back().endTime)
+        timings.back().endTime = std::max(timings.back().startTime, start);
+    timings.push_back({platform::text::replacing(piece->second, "▁", " "), emission.token, start,
+                       start + secondsPerFrame, emission.probability});
+}
+
+UnifiedEngine::UnifiedEngine(UnifiedModels models, const UnifiedConfig& config, std::int64_t windowSamples)
+    : models_(std::move(models)),
+      decoder_(models_.decoder, decoderSettings(config)),
+      melExtractor_(config.melFeatures, windowSamples) {
+    if (config.family.language) promptId_ = MLMultiArray::ofInts({1}, {config.family.language->promptId});
+}
+
+UnifiedEngine::Encoded UnifiedEngine::encode(std::span<const float> sound) {
+    const UnifiedMelExtractor::Features features = melExtractor_.features(sound);
+    std::map<std::string, platform::MLFeatureValue> input{{"mel", features.mel},
+                                                          {"mel_length", features.length}};
+    if (promptId_) input.emplace("prompt_id", *promptId_);
+    const auto output = models_.encoder.prediction(platform::MLDictionaryFeatureProvider(std::move(input)));
+    const auto frames = output->multiArray("encoder"), length = output->multiArray("encoder_length");
+    if (!frames || !length || frames->shape().size() != 3 || length->count() < 1)
+        throw ASRError::processingFailed("Unified encoder failed to produce output");
+    return {output, *frames, std::min(frames->shape()[2], std::int64_t((*length)[0]))};
+}
+
+} // namespace vantor

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace vantor {
+
+/// Settings of the Nemotron 3 diarizer. Lengths count frames of the encoder, which take 80 ms; what it says
+/// about the speakers comes in frames of 10 ms.
+struct Nemotron3Config {
+    std::int64_t chunkLen = 340;
+    std::int64_t chunkLeftContext = 0;
+    std::int64_t chunkRightContext = 40;
+    std::int64_t fifoLen = 40;
+    std::int64_t spkcacheLen = 264;
+    std::int64_t spkcacheUpdatePeriod = 300;
+    std::string modelFileName = "Nemotron3Diarizer_offline.mlmodelc";
+    bool splitGraph = false; ///< the model takes one sequence, whose first stage is calculated here
+
+    std::int64_t numSpeakers = 8;
+    std::int64_t preEncoderDims = 512;
+    std::int64_t subsamplingFactor = 8;
+    std::int64_t melFeatures = 128;
+    std::int64_t sampleRate = 16000;
+    std::int64_t upsampleFactor = 8; ///< output frames a frame of the encoder
+    float predScoreThreshold = 0.25f;
+    float scoresBoostLatest = 0.05f;
+    float strongBoostRate = 0.75f;
+    float weakBoostRate = 1.5f;
+    float minPosScoresRate = 0.5f;
+    std::int64_t spkcacheSilFramesPerSpk = 1;
+
+    /// By name, smaller delay with less context: "offline", "efficient", "low", "verylow", "ultra"; "fast",
+    /// "fast24", "fast32" and "fast128" with a short queue; "fast32-split", "c128-split", "c192-split" and
+    /// "c256-split" in two stages, the first two also with "-w8a8"; "-int8" behind any of them for smaller
+    /// weights.
+    static std::optional<Nemotron3Config> preset(std::string_view name);
+
+    std::int64_t chunkEncFrames() const { return chunkLen + chunkLeftContext + chunkRightContext; }
+    std::int64_t chunkMelFrames() const { return chunkEncFrames() * subsamplingFactor; }
+    std::int64_t packedFrames() const { return fifoLen + spkcacheLen + chunkEncFrames(); }
+    std::string hubSubdirectory() const { return splitGraph ? "split" : "monolithic/v2"; }
+    static constexpr float outputFrameSeconds = 0.01f;
+    double chunkSeconds() const { return double(chunkLen * subsamplingFactor) * 0.01; }
+    double latencySeconds() const {
+        return double((chunkLen + chunkRightContext) * subsamplingFactor) * 0.01;
+    }
+};
+
+class Nemotron3Error : public platform::Error {
+public:
+    enum class Case { modelLoadFailed, inferenceFailed, invalidState };
+    Nemotron3Error(Case why, const std::string& message);
+    Case kind;
+};
+
+} // namespace vantor

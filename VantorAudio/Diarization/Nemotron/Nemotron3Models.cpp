@@ -1,0 +1,245 @@
+#include "VantorAudio/Diarization/Nemotron/Nemotron3Models.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/System/Date.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/ANEMemory.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelCache.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include <fmt/format.h>
+
+#include <bit>
+#include <cstring>
+
+namespace vantor {
+
+namespace files = platform::files;
+namespace names = ModelNames::Nemotron3;
+using platform::MLMultiArray;
+using platform::Path;
+using platform::clocks::steadySeconds;
+using Case = Nemotron3Error::Case;
+
+namespace {
+
+constexpr std::int64_t projectionRows = 1024; ///< eight mel frames
+
+const AppLogger& logger() {
+    static const AppLogger instance("Nemotron3Models");
+    return instance;
+}
+
+std::vector<float> readFloats(const Path& file) {
+    static_assert(std::endian::native == std::endian::little);
+    const std::string bytes = files::read(file);
+    std::vector<float> values(bytes.size() / sizeof(float));
+    std::memcpy(values.data(), bytes.data(), values.size() * sizeof(float));
+    return values;
+}
+
+std::optional<std::string> releaseOf(const Path& folder) {
+    const auto text = files::readIfPresent(folder / names::weightsVersionFile);
+    if (!text) return std::nullopt;
+    return std::string(platform::text::trimmed(*text, platform::text::Space::blanksAndBreaks));
+}
+
+/// Weights of different releases don't go together. What comes into the folder after this is of the new one.
+void discardOtherRelease(const Path& folder) {
+    const auto release = releaseOf(folder);
+    if (release == names::weightsVersion) return;
+    if (files::exists(folder))
+        logger().info(fmt::format("Cached Nemotron 3 models are from {}; replacing with {}.",
+                                  release.value_or("an earlier release"), names::weightsVersion));
+    ModelCache::discard(folder);
+    files::createFolder(folder);
+    files::write(folder / names::weightsVersionFile, std::string(names::weightsVersion) + "\n");
+}
+
+} // namespace
+
+Nemotron3Models::Nemotron3Models(const Nemotron3Config& config, platform::MLModel model,
+                                 std::vector<float> silenceEmbedding, std::vector<float> preEncodeProjection,
+                                 double compilationDuration)
+    : config_(config),
+      model_(std::move(model)),
+      silenceEmbedding_(std::move(silenceEmbedding)),
+      preEncodeProjection_(std::move(preEncodeProjection)),
+      compilationDuration_(compilationDuration) {
+    if (std::ssize(silenceEmbedding_) != config.preEncoderDims)
+        throw Nemotron3Error(Case::modelLoadFailed,
+                             fmt::format("{} has {} floats, expected {}", names::silenceEmbeddingFile,
+                                         silenceEmbedding_.size(), config.preEncoderDims));
+    if (config.splitGraph && std::ssize(preEncodeProjection_) != projectionRows * config.preEncoderDims)
+        throw Nemotron3Error(Case::modelLoadFailed,
+                             "Split-graph mode requires pre_encode_proj_t.bin ([1024,512] fp32)");
+
+    using platform::MLMultiArrayDataType;
+    const std::int64_t dims = config.preEncoderDims, packed = config.packedFrames();
+    const auto addInput = [&](const char* name, const MLMultiArray::Shape& shape,
+                              MLMultiArrayDataType type = MLMultiArrayDataType::float32) {
+        if (!model_.modelDescription().inputDescriptionsByName.contains(name))
+            throw Nemotron3Error(Case::modelLoadFailed, fmt::format("it takes no \"{}\"", name));
+        inputs_.emplace(name, ANEMemoryUtils::createAlignedArray(shape, type));
+    };
+    if (config.splitGraph) {
+        addInput("packed", {1, packed, dims});
+        addInput("attn_bias", {1, 1, 1, packed});
+        addInput("output_mask", {1, packed, 1});
+    } else {
+        addInput("chunk", {1, config.chunkMelFrames(), config.melFeatures});
+        addInput("spkcache", {1, config.spkcacheLen, dims});
+        addInput("fifo", {1, config.fifoLen, dims});
+        for (const char* name : {"chunk_lengths", "spkcache_lengths", "fifo_lengths"})
+            addInput(name, {1}, MLMultiArrayDataType::int32);
+    }
+
+    const auto addOutput = [&](const char* name, const MLMultiArray::Shape& shape) {
+        const auto& outputs = model_.modelDescription().outputDescriptionsByName;
+        const auto output = outputs.find(name);
+        if (output == outputs.end())
+            throw Nemotron3Error(Case::modelLoadFailed, fmt::format("it gives no \"{}\"", name));
+        const auto& constraint = output->second.multiArrayConstraint;
+        predictionOptions_.outputBackings.emplace(
+            name, MLMultiArray(shape, constraint ? constraint->dataType : MLMultiArrayDataType::float16));
+    };
+    addOutput("speaker_preds", {1, packed, config.numSpeakers});
+    addOutput("speaker_preds_10ms", {1, packed * config.upsampleFactor, config.numSpeakers});
+    if (!config.splitGraph) addOutput("chunk_pre_encode_embs", {1, config.chunkEncFrames(), dims});
+}
+
+Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path& directory,
+                                      platform::MLComputeUnits computeUnits) {
+    return load(config, directory / config.modelFileName, directory, computeUnits);
+}
+
+Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path& model, const Path& sideFiles,
+                                      platform::MLComputeUnits computeUnits) {
+    const double start = steadySeconds();
+    Path location = model;
+    if (!files::exists(location)) location.replace_extension(".mlpackage");
+    if (!files::exists(location))
+        throw Nemotron3Error(Case::modelLoadFailed,
+                             fmt::format("Neither {} nor its .mlpackage found at {}", config.modelFileName,
+                                         model.parent_path().string()));
+    platform::MLModel network(location, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
+    const auto read = [&](const char* name) {
+        try {
+            return readFloats(sideFiles / name);
+        } catch (const platform::FileError&) {
+            throw Nemotron3Error(Case::modelLoadFailed,
+                                 fmt::format("Missing {} in {}", name, sideFiles.string()));
+        }
+    };
+    std::vector<float> silence = read(names::silenceEmbeddingFile), projection;
+    if (config.splitGraph) projection = read(names::preEncodeProjectionFile);
+    const double duration = steadySeconds() - start;
+    logger().info(fmt::format("Loaded Nemotron 3 diarization model in {:.2f}s", duration));
+    return {config, std::move(network), std::move(silence), std::move(projection), duration};
+}
+
+Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& config,
+                                                     const std::optional<Path>& cacheDirectory,
+                                                     platform::MLComputeUnits computeUnits,
+                                                     const ProgressHandler& progressHandler) {
+    const std::string model = config.hubSubdirectory() + "/" + config.modelFileName;
+    ModelHub::Request request{
+        .repo = Repo::nemotron3Diarization, .variant = model, .progressHandler = progressHandler};
+    if (cacheDirectory) request.directory = *cacheDirectory;
+    ModelHub::Names wanted{model, names::silenceEmbeddingFile};
+    if (config.splitGraph) wanted.insert(names::preEncodeProjectionFile);
+
+    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
+    if (!ModelHub::offlineMode() && releaseOf(folder) != names::weightsVersion)
+        discardOtherRelease(ModelHub::Lock(request).folder());
+    return ModelHub::loadWithRecovery(request, wanted, [&](const Path& present) {
+        return load(config, present / model, present, computeUnits);
+    });
+}
+
+Nemotron3Models::Features Nemotron3Models::separateInputs(std::span<const float> chunk,
+                                                          std::int64_t chunkLength,
+                                                          const SpeakerMemory& memory) const {
+    const auto fill = [&](const std::string& name, std::span<const float> values, std::int64_t length) {
+        ANEMemoryUtils::optimizedCopy(values, *inputs_.at(name).multiArrayValue(), 0, true);
+        inputs_.at(name + "_lengths").multiArrayValue()->set(0, double(length));
+    };
+    fill("chunk", chunk, chunkLength);
+    fill("spkcache", memory.spkcache, memory.spkcacheLength);
+    fill("fifo", memory.fifo, memory.fifoLength);
+    return inputs_;
+}
+
+Nemotron3Models::Features Nemotron3Models::packedInputs(std::span<const float> chunkEmbeddings,
+                                                        std::int64_t chunkLength,
+                                                        const SpeakerMemory& memory) const {
+    std::vector<float> packed(memory.spkcache);
+    packed.insert(packed.end(), memory.fifo.begin(), memory.fifo.end());
+    const auto valid = chunkEmbeddings.first(std::size_t(chunkLength * config_.preEncoderDims));
+    packed.insert(packed.end(), valid.begin(), valid.end());
+    ANEMemoryUtils::optimizedCopy(packed, *inputs_.at("packed").multiArrayValue(), 0, true);
+
+    const std::int64_t frames = memory.spkcacheLength + memory.fifoLength + chunkLength;
+    std::vector<float> mask(std::size_t(frames), 1), bias(std::size_t(config_.packedFrames()), -30000);
+    std::fill_n(bias.begin(), frames, 0.0f);
+    ANEMemoryUtils::optimizedCopy(mask, *inputs_.at("output_mask").multiArrayValue(), 0, true);
+    ANEMemoryUtils::optimizedCopy(bias, *inputs_.at("attn_bias").multiArrayValue());
+    return inputs_;
+}
+
+/// The network's first stage: each row of eight mel frames times the projection.
+std::vector<float> Nemotron3Models::projected(std::span<const float> chunk) const {
+    const auto dims = std::size_t(config_.preEncoderDims), rows = std::size_t(config_.chunkEncFrames());
+    std::vector<float> embeddings(rows * dims);
+    for (std::size_t i = 0; i < chunk.size(); ++i)
+        platform::addScaled(std::span(embeddings).subspan(i / projectionRows * dims, dims), chunk[i],
+                            std::span(preEncodeProjection_).subspan(i % projectionRows * dims, dims));
+    return embeddings;
+}
+
+platform::MLModel::Features Nemotron3Models::predict(const Features& inputs) {
+    const platform::MLDictionaryFeatureProvider provider(inputs);
+    try {
+        return model_.prediction(provider, predictionOptions_);
+    } catch (const platform::MLModelError& error) {
+        if (predictionOptions_.outputBackings.empty()) throw;
+        logger().warning(fmt::format("Output backings rejected ({}); retrying without them", error.what()));
+        predictionOptions_.outputBackings.clear();
+        return model_.prediction(provider, predictionOptions_);
+    }
+}
+
+Nemotron3Models::Output Nemotron3Models::run(std::span<const float> chunk, std::int64_t chunkLength,
+                                             const SpeakerMemory& memory) {
+    Output output;
+    output.chunkLength = (chunkLength + config_.subsamplingFactor - 1) / config_.subsamplingFactor;
+    if (chunkLength < 0 || output.chunkLength > config_.chunkEncFrames() ||
+        std::ssize(chunk) != chunkLength * config_.melFeatures)
+        throw Nemotron3Error(Case::invalidState, fmt::format("{} features for a chunk of {} mel frames",
+                                                             chunk.size(), chunkLength));
+    const double start = steadySeconds();
+    if (config_.splitGraph) output.chunkEmbeddings = projected(chunk);
+    const Features inputs = config_.splitGraph
+                                ? packedInputs(output.chunkEmbeddings, output.chunkLength, memory)
+                                : separateInputs(chunk, chunkLength, memory);
+    const double prepared = steadySeconds();
+    const auto result = predict(inputs);
+    const double predicted = steadySeconds();
+    const auto read = [&](const char* name) {
+        const auto array = result->multiArray(name);
+        if (!array) throw Nemotron3Error(Case::inferenceFailed, fmt::format("Missing {} output", name));
+        return array->toFloats();
+    };
+    output.predictions = read("speaker_preds");
+    output.highResPredictions = read("speaker_preds_10ms");
+    if (!config_.splitGraph) output.chunkEmbeddings = read("chunk_pre_encode_embs");
+    output.inputPrepSeconds = prepared - start;
+    output.predictSeconds = predicted - prepared;
+    output.readbackSeconds = steadySeconds() - predicted;
+    return output;
+}
+
+} // namespace vantor

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "VantorAudio/Diarization/Nemotron/Nemotron3Models.h"
+#include "VantorAudio/Diarization/SpeakerMemory.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace vantor {
+
+/// Who speaks in a chunk: one probability a speaker, in frames of 10 ms.
+struct Nemotron3ChunkResult {
+    std::vector<float> probabilities;
+    std::int64_t frameCount = 0;
+    std::int64_t numSpeakers = 8;
+};
+
+/// Takes what the network says about a chunk into the memory of the stream.
+class Nemotron3StateUpdater {
+public:
+    Nemotron3StateUpdater(const Nemotron3Config& config, std::vector<float> silenceEmbedding);
+
+    /// `lc` and `rc` are the frames of context that the chunk has. Throws Nemotron3Error `invalidState` when
+    /// the output is shorter than it should be, and changes nothing then.
+    Nemotron3ChunkResult update(SpeakerMemory& state, const Nemotron3Models::Output& output, std::int64_t lc,
+                                std::int64_t rc) const;
+
+private:
+    SpeakerMemorySettings settings_;
+    std::int64_t upsampleFactor_;
+    std::vector<float> silenceEmbedding_;
+};
+
+} // namespace vantor

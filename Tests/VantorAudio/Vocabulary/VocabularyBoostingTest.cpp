@@ -106,6 +106,44 @@ TEST_F(VocabularyBoosting, MendsWhatWasMisheardAndLeavesTheRestAlone) {
     }
 }
 
+TEST_F(VocabularyBoosting, MendsWhatLooksLikeNothingIfItIsHeard) {
+    const std::vector<float> samples = recording("en-boost.wav");
+    std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
+    tokens.at(5).token = "▁pi";
+    tokens.at(6).token = "zza";
+    const auto rescore = [&](const VocabularyRescorer::Config& config) {
+        return VocabularyBoostingSession(vocabularyOf({"Tuesday", "Maria"}), ctcModels(), config, {})
+            .rescore("as it was", tokens, samples);
+    };
+    EXPECT_EQ(rescore(VocabularyRescorer::Config::standard())->text, "Anna will help us on Tuesday.");
+    // Live recognisers ask for some likeness; they still hear of the term.
+    const auto live = rescore(VocabularyBoostingSession::itnDefaultConfig());
+    EXPECT_EQ(live, (RescoreOutput{"as it was", {}, false, {"Tuesday"}}));
+}
+
+TEST_F(VocabularyBoosting, HearsTermsInLongRecordingsAtTheirTime) {
+    const std::vector<std::string> terms{"interview", "saturday", "eleven", "message"};
+    const std::vector<float> samples = recording("en-long.flac");
+    const VocabularyBoostingSession session(vocabularyOf(terms), ctcModels());
+    const auto detections = CtcKeywordSpotter(ctcModels(), 1024)
+                                .spotKeywordsWithLogProbs(samples, session.vocabulary(), -1.f)
+                                .detections;
+    int spoken = 0;
+    for (const auto& word : buildWordTimings(*hear(samples).tokenTimings)) {
+        const std::string text = VocabularyText::normalizeForSimilarity(word.word);
+        if (std::ranges::find(terms, text) == terms.end()) continue;
+        ++spoken;
+        EXPECT_TRUE(std::ranges::any_of(detections,
+                                        [&](const auto& detection) {
+                                            return detection.term.textLowercased == text &&
+                                                   std::abs(detection.startTime - word.startTime) < 0.5;
+                                        }))
+            << text << " at " << word.startTime;
+    }
+    EXPECT_EQ(int(detections.size()), spoken);
+    EXPECT_GT(spoken, 10);
+}
+
 TEST_F(VocabularyBoosting, HearsTermsWhereTheyAreSpoken) {
     const Json expected = Json::parse(files::read(resources / "speech/terms.json"));
     const CtcKeywordSpotter spotter(ctcModels(), 1024);

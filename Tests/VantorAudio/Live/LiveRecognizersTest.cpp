@@ -183,6 +183,7 @@ TEST(LiveRecognizers, LoseNothingAndHearNothingTwice) {
             subject.recognizer->reset();
             EXPECT_EQ(subject.recognizer->getPartialTranscript(), "");
         }
+        EXPECT_GT(std::exchange(networks.failures, 0), 0);
         EXPECT_EQ(subject.recognizer->finish(), "");
         subject.recognizer->cleanup();
         subject.recognizer->appendAudio(bufferOf(sound));
@@ -333,6 +334,26 @@ TEST(StreamingUnifiedAsrManager, LetsTheVocabularyReadFinishedSegments) {
     EXPECT_GE(segments.size(), 2u);
     EXPECT_EQ(recognizer.consumeVocabularyReplacements().size(), segments.size());
     EXPECT_EQ(recognizer.consumeWordTimings().size(), 4u);
+}
+
+TEST(UnifiedAsrManager, JoinsTheWindowsOfALongRecording) {
+    ScriptedLiveNetworks networks;
+    UnifiedAsrManager recognizer;
+    recognizer.loadModels(unifiedModels(networks, 240'000));
+    // The second window begins at frame 162, the first ends at 187: both hear the third click.
+    for (const int shared : {164, 170, 180, 185}) {
+        const std::vector<int> frames{0, 100, shared, 250, 299};
+        const ASRResult result =
+            recognizer.transcribeDetailed(ScriptedLiveNetworks::clicks(frames, 300 * 1280));
+        std::vector<int> heard;
+        for (const TokenTiming& token : *result.tokenTimings)
+            heard.push_back(int(token.startTime / 0.08 + 0.5));
+        EXPECT_EQ(heard, frames);
+        EXPECT_EQ(result.confidence, 0.75f);
+        EXPECT_EQ(result.duration, 24);
+    }
+    EXPECT_EQ(networks.encoderRuns, 8);
+    EXPECT_EQ(recognizer.transcribeDetailed({}).confidence, 0.1f);
 }
 
 TEST(UnifiedConfig, PlansItsWindows) {

@@ -19,11 +19,11 @@ public:
     static constexpr auto float32 = ScriptedTransducer::float32;
 
     double failureRate = 0;
-    int encoderRuns = 0;
+    int encoderRuns = 0, failures = 0;
     bool endsUtterance = false; ///< in silence
 
     void mayFail() {
-        if (std::uniform_real_distribution(0.0, 1.0)(random_) < failureRate)
+        if (std::uniform_real_distribution(0.0, 1.0)(random_) < failureRate && ++failures)
             throw std::runtime_error("broken");
     }
 

@@ -1,0 +1,70 @@
+#include "VantorAudio/Live/SlidingWindowAsrSession.h"
+
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+
+namespace {
+
+const platform::Path folder = test::resources() / "tdt-mini";
+
+std::string spoken(const std::string& name) {
+    const auto expected = platform::Json::parse(platform::files::read(folder / "speech/expected.json"));
+    return *expected.find(name)->find("spoken")->string();
+}
+
+platform::AVAudioPCMBuffer recording(const std::string& name) {
+    const std::vector<float> samples = AudioConverter().resampleAudioFile(folder / "speech" / name);
+    platform::AVAudioPCMBuffer buffer({16000, 1}, samples.size());
+    buffer.setFrameLength(samples.size());
+    std::ranges::copy(samples, buffer.floatChannelData(0));
+    return buffer;
+}
+
+AsrModels models() {
+    return AsrModels::loadLocal(folder / "parakeet-tdt-0.6b-v2", {.version = AsrModelVersion::v2});
+}
+
+} // namespace
+
+TEST(SlidingWindowAsrSession, ServesSeveralSourcesWithOneModelSet) {
+    SlidingWindowAsrSession session;
+    session.loadModels(models());
+    // Those who ask at the same time get the same one.
+    const platform::Task<std::shared_ptr<SlidingWindowAsrManager>> other(
+        [&] { return session.createStream(AudioSource::microphone, {}); });
+    const auto microphone = session.createStream(AudioSource::microphone, {.chunkSeconds = 5});
+    EXPECT_EQ(other.value(), microphone);
+    const auto system = session.createStream(AudioSource::system, {});
+    EXPECT_EQ(session.activeStreams().size(), 2u);
+
+    microphone->streamAudio(recording("en-four.wav"));
+    system->streamAudio(recording("pl-four.wav"));
+    EXPECT_EQ(microphone->finish(), spoken("en-four.wav"));
+    session.removeStream(AudioSource::system);
+    EXPECT_EQ(system->finish(), spoken("pl-four.wav"));
+    session.cleanup();
+    EXPECT_EQ(session.getStream(AudioSource::microphone), nullptr);
+}
+
+TEST(SlidingWindowAsrManager, PutsTheUsersTermsIntoTheLiveText) {
+    SlidingWindowAsrManager recognizer({});
+    recognizer.loadModels(models());
+    CustomVocabularyContext vocabulary;
+    vocabulary.terms.emplace_back("Tuesday");
+    recognizer.configureVocabularyBoosting(
+        vocabulary, CtcModels::loadDirect(folder / "parakeet-ctc-110m-coreml", CtcModelVariant::ctc110m));
+    auto updates = recognizer.transcriptionUpdates();
+    recognizer.startStreaming(AudioSource::system);
+    recognizer.streamAudio(recording("en-boost.wav"));
+    EXPECT_EQ(recognizer.finish(), spoken("en-boost.wav"));
+    const auto update = updates.next();
+    ASSERT_TRUE(update && update->ctcAppliedTerms);
+    EXPECT_THAT(*update->ctcAppliedTerms, testing::Contains("Tuesday"));
+}

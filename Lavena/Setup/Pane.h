@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Lavena/Controls/Card.h"
+#include "Lavena/Controls/View.h"
 #include "Lavena/Setup/Fields.h"
-#include "Lavena/Window/View.h"
 
 #include <functional>
 #include <initializer_list>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Lavena/Window/View.h"
+#include "Lavena/Controls/View.h"
 
 class QPushButton;
 

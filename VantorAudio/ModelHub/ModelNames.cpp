@@ -214,13 +214,7 @@ SortformerConfig Sortformer::defaultConfiguration(Variant variant) {
     return config;
 }
 bool Sortformer::isCompatible(Variant variant, const SortformerConfig& config) {
-    const auto frames = [](const SortformerConfig& c) {
-        return double(c.subsamplingFactor) *
-               (double(c.chunkLen) + double(c.chunkLeftContext) + double(c.chunkRightContext));
-    };
-    const SortformerConfig own = defaultConfiguration(variant);
-    return frames(config) == frames(own) && config.fifoLen == own.fifoLen &&
-           config.spkcacheLen == own.spkcacheLen;
+    return config.isCompatible(defaultConfiguration(variant));
 }
 Files Sortformer::requiredModels() {
     Files files;
@@ -460,3 +454,26 @@ Files getRequiredModelNames(Repo repo, const Variant& variant) {
 }
 
 } // namespace vantor::ModelNames
+
+namespace vantor {
+
+SortformerConfig SortformerConfig::corrected() const {
+    SortformerConfig config = *this;
+    config.chunkLen = std::max<std::int64_t>(chunkLen, 1);
+    // Every speaker keeps a frame beside those of silence.
+    config.spkcacheLen = std::max(spkcacheLen, numSpeakers * (spkcacheSilFramesPerSpk + 1));
+    config.spkcacheUpdatePeriod =
+        std::max(std::min(spkcacheUpdatePeriod, fifoLen + config.chunkLen), config.chunkLen);
+    return config;
+}
+
+float SortformerConfig::frameDurationSeconds() const {
+    return float(subsamplingFactor) * float(melStride) / float(sampleRate);
+}
+
+bool SortformerConfig::isCompatible(const SortformerConfig& other) const {
+    return chunkMelFrames() == other.chunkMelFrames() && fifoLen == other.fifoLen &&
+           spkcacheLen == other.spkcacheLen;
+}
+
+} // namespace vantor

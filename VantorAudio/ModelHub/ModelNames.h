@@ -468,6 +468,18 @@ struct SortformerConfig {
     float minPosScoresRate = 0.5f;
     std::int64_t maxIndex = 99999;
     bool operator==(const SortformerConfig&) const = default;
+
+    /// The lengths nearest to these with which the diarizer can work.
+    SortformerConfig corrected() const;
+    float frameDurationSeconds() const; ///< of a frame of the encoder
+    std::int64_t chunkMelFrames() const {
+        return (chunkLen + chunkLeftContext + chunkRightContext) * subsamplingFactor;
+    }
+    std::int64_t coreFrames() const {
+        return chunkLen * subsamplingFactor;
+    } ///< mel frames from chunk to chunk
+    /// Whether a model for the one has the shapes for the other.
+    bool isCompatible(const SortformerConfig& other) const;
 };
 
 } // namespace vantor

@@ -1,0 +1,143 @@
+#include "VantorAudio/Diarization/Sortformer/OfflineSortformerDiarizer.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Diarization/MelChunkStream.h"
+#include "VantorAudio/Diarization/Sortformer/SortformerError.h"
+#include "VantorAudio/Diarization/Sortformer/SortformerSpeakerStitcher.h"
+#include "VantorAudio/Foundation/ANEMemory.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace vantor {
+
+using platform::clocks::steadySeconds;
+using Case = SortformerError::Case;
+using Config = OfflineSortformerConfig;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("OfflineSortformerDiarizer");
+    return instance;
+}
+
+std::int64_t outputFrames(std::int64_t melFrames) {
+    return (melFrames + Config::subsamplingFactor - 1) / Config::subsamplingFactor;
+}
+
+} // namespace
+
+OfflineSortformerModels::OfflineSortformerModels(platform::MLModel mainModel, double compilationDuration)
+    : mainModel_(std::move(mainModel)),
+      compilationDuration_(compilationDuration),
+      melArray_(ANEMemoryUtils::createAlignedArray({1, Config::melFeatures, Config::windowMelFrames},
+                                                   platform::MLMultiArrayDataType::float32)),
+      melLengthArray_(ANEMemoryUtils::createAlignedArray({1}, platform::MLMultiArrayDataType::int32)) {}
+
+OfflineSortformerModels OfflineSortformerModels::load(const platform::Path& modelPath,
+                                                      platform::MLComputeUnits computeUnits) {
+    const double start = steadySeconds();
+    platform::MLModel model(modelPath, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
+    const double duration = steadySeconds() - start;
+    logger().info(fmt::format("Loaded offline Sortformer model in {:.2f}s (computeUnits={})", duration,
+                              int(computeUnits)));
+    return OfflineSortformerModels(std::move(model), duration);
+}
+
+OfflineSortformerModels OfflineSortformerModels::loadFromHuggingFace(
+    const OfflineSortformerConfig& config, const std::optional<platform::Path>& cacheDirectory,
+    platform::MLComputeUnits computeUnits, const ProgressHandler& progressHandler) {
+    const double start = steadySeconds();
+    const std::string file = ModelNames::Sortformer::offlineBundle(config.precision);
+    logger().info("Downloading offline Sortformer model: " + file + "...");
+    ModelHub::Request request{.repo = Repo::sortformer, .variant = file, .progressHandler = progressHandler};
+    if (cacheDirectory) request.directory = *cacheDirectory;
+    const auto models = ModelHub::loadModels(request, {file}, computeUnits);
+    const double duration = steadySeconds() - start;
+    logger().info(fmt::format("Offline Sortformer model loaded from HuggingFace in {:.2f}s", duration));
+    return OfflineSortformerModels(models.at(file), duration);
+}
+
+std::vector<float> OfflineSortformerModels::runOffline(std::span<const float> melTimeMajor,
+                                                       std::int64_t validMelFrames) const {
+    const std::int64_t frames = std::min(validMelFrames, Config::windowMelFrames);
+    float* const rows = melArray_.data<float>();
+    const std::int64_t row = melArray_.strides()[1];
+    for (std::int64_t feature = 0; feature < Config::melFeatures; ++feature) {
+        float* const values = rows + feature * row;
+        for (std::int64_t frame = 0; frame < frames; ++frame)
+            values[frame] = melTimeMajor[std::size_t(frame * Config::melFeatures + feature)];
+        std::fill(values + frames, values + Config::windowMelFrames, 0.0f);
+    }
+    *melLengthArray_.data<std::int32_t>() = std::int32_t(frames);
+    const auto output = mainModel_.prediction(
+        platform::MLDictionaryFeatureProvider({{"mel", melArray_}, {"mel_length", melLengthArray_}}));
+    const auto predictions = output->multiArray("speaker_preds");
+    if (!predictions) throw SortformerError(Case::inferenceFailed, "Missing speaker_preds");
+    if (predictions->count() < outputFrames(frames) * Config::numSpeakers)
+        throw SortformerError(Case::invalidState, fmt::format("{} speaker_preds for {} mel frames",
+                                                              predictions->count(), frames));
+    return predictions->toFloats();
+}
+
+bool OfflineSortformerDiarizer::isAvailable() const {
+    std::lock_guard lock(mutex_);
+    return models_.has_value();
+}
+
+void OfflineSortformerDiarizer::initialize(OfflineSortformerModels models) {
+    std::lock_guard lock(mutex_);
+    models_.emplace(std::move(models));
+}
+
+std::shared_ptr<DiarizerTimeline>
+OfflineSortformerDiarizer::processComplete(const platform::Path& audioFile) {
+    return processComplete(AudioConverter(double(Config::sampleRate)).resampleAudioFile(audioFile));
+}
+
+std::shared_ptr<DiarizerTimeline>
+OfflineSortformerDiarizer::processComplete(std::span<const float> samples,
+                                           std::optional<double> sourceSampleRate) {
+    constexpr std::int64_t slots = Config::numSpeakers;
+    std::lock_guard lock(mutex_);
+    if (!models_) throw SortformerError(Case::notInitialized);
+
+    const std::int64_t overlap =
+        std::clamp<std::int64_t>(config_.overlapOutputFrames, 0, Config::windowOutputFrames - 1);
+    const std::int64_t step = Config::windowOutputFrames - overlap;
+    MelChunkStream recording(
+        {.core = step * Config::subsamplingFactor, .rightContext = overlap * Config::subsamplingFactor});
+    std::vector<float> predictions; // by the slots of the first window
+    std::int64_t windows = 0;
+    while (const auto window =
+               recording.next(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate))) {
+        platform::checkCancellation();
+        std::vector<float> heard = models_->runOffline(window->features, window->length);
+        heard.resize(std::size_t(outputFrames(window->length) * slots));
+
+        const std::size_t start = std::size_t(windows++ * step * slots),
+                          shared = std::min(predictions.size() - start, heard.size());
+        predictions.resize(std::max(predictions.size(), start + heard.size()));
+        const auto slotOf =
+            SortformerSpeakerStitcher::alignment(std::span(predictions).subspan(start), heard,
+                                                 std::min(std::int64_t(shared) / slots, overlap), slots);
+        for (std::size_t i = 0; i < heard.size(); ++i) {
+            float& value = predictions[start + i - i % slots + std::size_t(slotOf[i % slots])];
+            value = i < shared ? (value + heard[i]) / 2 : heard[i];
+        }
+        if (window->length < Config::windowMelFrames) break;
+        recording.advance();
+    }
+    logger().info(fmt::format("Offline diarization: {} window(s), {} frames", windows,
+                              predictions.size() / std::size_t(slots)));
+    return std::make_shared<DiarizerTimeline>(timelineConfig_, std::move(predictions), std::vector<float>(),
+                                              true);
+}
+
+} // namespace vantor

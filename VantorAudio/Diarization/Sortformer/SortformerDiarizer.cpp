@@ -1,0 +1,276 @@
+#include "VantorAudio/Diarization/Sortformer/SortformerDiarizer.h"
+
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Diarization/Sortformer/SortformerError.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <map>
+#include <utility>
+
+namespace vantor {
+namespace {
+
+DiarizerTimelineConfig withSpeakers(DiarizerTimelineConfig config, std::int64_t numSpeakers) {
+    config.numSpeakers = numSpeakers;
+    return config;
+}
+
+/// The slot with most speech; nothing when there is none.
+std::optional<std::int64_t> loudestSlot(const DiarizerTimelineUpdate& update) {
+    std::map<std::int64_t, std::int64_t> frames;
+    for (const auto* segments : {&update.finalizedSegments, &update.tentativeSegments})
+        for (const DiarizerSegment& segment : *segments) frames[segment.speakerIndex] += segment.length();
+    const auto most = std::max_element(frames.begin(), frames.end(),
+                                       [](const auto& a, const auto& b) { return a.second < b.second; });
+    return most == frames.end() || most->second <= 0 ? std::nullopt : std::optional(most->first);
+}
+
+} // namespace
+
+SortformerDiarizer::SortformerDiarizer(const SortformerConfig& config,
+                                       const DiarizerTimelineConfig& timelineConfig)
+    : config_(config.corrected()),
+      updater_(config_),
+      timeline_(std::make_shared<DiarizerTimeline>(withSpeakers(timelineConfig, config_.numSpeakers))),
+      state_(config_),
+      stream_(makeStream()) {}
+
+MelChunkStream SortformerDiarizer::makeStream() const {
+    return MelChunkStream({.core = config_.coreFrames(),
+                           .leftContext = config_.chunkLeftContext * config_.subsamplingFactor,
+                           .rightContext = config_.chunkRightContext * config_.subsamplingFactor,
+                           .lookAhead = config_.melWindow / 2});
+}
+
+void SortformerDiarizer::initialize(const platform::Path& mainModelPath,
+                                    std::optional<platform::MLComputeUnits> computeUnits) {
+    logger_.info("Initializing Sortformer diarizer (combined pipeline mode)");
+    SortformerModels models = SortformerModels::load(config_, mainModelPath, computeUnits);
+    const double duration = models.compilationDuration();
+    initialize(std::move(models));
+    logger_.info(fmt::format("Sortformer initialized in {:.2f}s", duration));
+}
+
+void SortformerDiarizer::initialize(SortformerModels models) {
+    using Lengths = SortformerModels::EmbeddedConfig;
+    const Lengths own{config_.chunkLen, config_.chunkLeftContext, config_.chunkRightContext, config_.fifoLen,
+                      config_.spkcacheLen};
+    if (const auto its = models.embeddedConfig(); its && *its != own) {
+        const auto text = [](const Lengths& lengths) {
+            return fmt::format("chunkLen={}, leftCtx={}, rightCtx={}, fifoLen={}, spkcacheLen={}",
+                               lengths.chunkLen, lengths.chunkLeftContext, lengths.chunkRightContext,
+                               lengths.fifoLen, lengths.spkcacheLen);
+        };
+        logger_.error(fmt::format(
+            "Sortformer config mismatch — diarizer config does not match the loaded model. This produces "
+            "incorrect and much slower diarization. diarizer({}) vs model({}). Construct SortformerDiarizer "
+            "with the SortformerConfig matching the model variant.",
+            text(own), text(*its)));
+    }
+    std::lock_guard lock(mutex_);
+    models_.emplace(std::move(models));
+    forgetAll();
+    logger_.info("Sortformer initialized with pre-loaded models");
+}
+
+const SortformerModels& SortformerDiarizer::models() const {
+    if (!models_) throw SortformerError(SortformerError::Case::notInitialized);
+    return *models_;
+}
+
+SortformerStreamingState SortformerDiarizer::state() const {
+    std::lock_guard lock(mutex_);
+    return state_;
+}
+
+bool SortformerDiarizer::isAvailable() const {
+    std::lock_guard lock(mutex_);
+    return models_.has_value();
+}
+
+void SortformerDiarizer::beginStream() {
+    stream_.reset();
+    heard_ = {};
+    hasHeard_ = finalized_ = warnedDroppedAudio_ = false;
+}
+
+void SortformerDiarizer::forgetAll() {
+    state_ = SortformerStreamingState(config_);
+    beginStream();
+    timeline_->reset(false);
+}
+
+void SortformerDiarizer::reset() {
+    std::lock_guard lock(mutex_);
+    forgetAll();
+    logger_.debug("Sortformer state reset");
+}
+
+void SortformerDiarizer::cleanup() {
+    std::lock_guard lock(mutex_);
+    models_.reset();
+    forgetAll();
+    logger_.info("Sortformer resources cleaned up");
+}
+
+void SortformerDiarizer::addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate) {
+    std::lock_guard lock(mutex_);
+    if (samples.empty()) return;
+    if (stream_.isEnded()) {
+        if (!std::exchange(warnedDroppedAudio_, true))
+            logger_.warning(
+                "Audio added after finalizeSession is ignored; call reset() to start a new session");
+        return;
+    }
+    stream_.append(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate));
+    hasHeard_ = true;
+}
+
+void SortformerDiarizer::step(const MelChunkStream::Chunk& chunk, SortformerStreamingState& state,
+                              StreamingUpdateResult& heard) const {
+    const auto output = models().runMainModel(chunk.features, chunk.length, state);
+    StreamingUpdateResult result = updater_.streamingUpdate(state, output.chunkEmbeddings, output.predictions,
+                                                            chunk.leftFrames(config_.subsamplingFactor),
+                                                            chunk.rightFrames(config_.subsamplingFactor));
+    heard.confirmed.insert(heard.confirmed.end(), result.confirmed.begin(), result.confirmed.end());
+    heard.tentative = std::move(result.tentative);
+}
+
+void SortformerDiarizer::runReadyChunks(bool isLast) {
+    while (const auto chunk = stream_.next(isLast)) {
+        platform::checkCancellation();
+        step(*chunk, state_, heard_);
+        stream_.advance();
+    }
+}
+
+std::optional<DiarizerTimelineUpdate> SortformerDiarizer::process() {
+    std::lock_guard lock(mutex_);
+    runReadyChunks(false);
+    if (heard_.confirmed.empty()) return std::nullopt;
+    auto [confirmed, tentative, speakers] = std::exchange(heard_, {});
+    return timeline_->addPredictions(std::move(confirmed), std::move(tentative));
+}
+
+std::optional<DiarizerTimelineUpdate> SortformerDiarizer::finalizeSession() {
+    std::lock_guard lock(mutex_);
+    models();
+    if (finalized_) return std::nullopt;
+    stream_.end();
+    runReadyChunks(true);
+    // Nothing will tell better any more than what was tentative.
+    auto [predictions, rest, speakers] = std::exchange(heard_, {});
+    if (predictions.empty()) rest = timeline_->tentativePredictions();
+    predictions.insert(predictions.end(), rest.begin(), rest.end());
+    std::optional<DiarizerTimelineUpdate> update;
+    if (!predictions.empty()) update = timeline_->addPredictions(std::move(predictions), {});
+    timeline_->finalize();
+    finalized_ = true;
+    return update;
+}
+
+std::shared_ptr<DiarizerTimeline> SortformerDiarizer::processComplete(const platform::Path& audioFile,
+                                                                      const CompleteOptions& options) {
+    return processComplete(AudioConverter(double(config_.sampleRate)).resampleAudioFile(audioFile), {},
+                           options);
+}
+
+std::shared_ptr<DiarizerTimeline> SortformerDiarizer::processComplete(std::span<const float> samples,
+                                                                      std::optional<double> sourceSampleRate,
+                                                                      const CompleteOptions& options) {
+    std::lock_guard lock(mutex_);
+    models();
+    const bool keepsSpeakers = options.keepingEnrolledSpeakers.value_or(!hasHeard_);
+    if (!keepsSpeakers) state_ = SortformerStreamingState(config_);
+    beginStream();
+    timeline_->reset(keepsSpeakers);
+
+    const double rate = sourceSampleRate.value_or(MelChunkStream::sampleRate);
+    const auto total = std::int64_t(std::round(double(samples.size()) / rate * MelChunkStream::sampleRate));
+    const std::int64_t chunkSamples = config_.coreFrames() * config_.melStride;
+    MelChunkStream recording = makeStream();
+    SortformerStreamingState state = state_; // which stays as it is if this fails
+    StreamingUpdateResult heard;
+    std::int64_t chunks = 0;
+    while (const auto chunk = recording.next(samples, rate)) {
+        platform::checkCancellation();
+        step(*chunk, state, heard);
+        recording.advance();
+        ++chunks;
+        if (options.progressCallback)
+            options.progressCallback(std::min(total, chunks * chunkSamples), total, chunks);
+    }
+    if (config_.debugMode) {
+        const std::size_t count = heard.confirmed.size() + heard.tentative.size();
+        fmt::print("[DEBUG] Phase 2 complete: diarizerChunks={}, totalProbs={}, totalFrames={}\n", chunks,
+                   count, count / std::size_t(config_.numSpeakers));
+        std::fflush(stdout);
+    }
+    state_ = std::move(state);
+    hasHeard_ = chunks > 0;
+    timeline_->rebuild(std::move(heard.confirmed), std::move(heard.tentative), keepsSpeakers,
+                       options.finalizeOnCompletion);
+    return timeline_;
+}
+
+std::shared_ptr<DiarizerSpeaker> SortformerDiarizer::enrollSpeaker(std::span<const float> samples,
+                                                                   std::optional<double> sourceSampleRate,
+                                                                   const std::optional<std::string>& name,
+                                                                   bool overwritingAssignedSpeakerName) {
+    const std::string who = "speaker " + (name ? "named '" + *name + "'" : "(no name)");
+    const auto fail = [&](const std::string& why) {
+        logger_.warning("Failed to enroll " + who + why);
+        return nullptr;
+    };
+    if (samples.empty()) return fail(" because no speech detected");
+    std::lock_guard lock(mutex_);
+    models();
+    if (timeline_->hasSegments())
+        logger_.warning("Trying to enroll a speaker while timeline has segments; timeline will be reset");
+
+    // The clip is heard with what the diarizer knows, but beside its stream.
+    MelChunkStream clip = makeStream();
+    clip.append(samples, sourceSampleRate.value_or(MelChunkStream::sampleRate));
+    clip.end();
+    SortformerStreamingState state = state_;
+    StreamingUpdateResult heard;
+    while (const auto chunk = clip.next()) {
+        platform::checkCancellation();
+        step(*chunk, state, heard);
+        clip.advance();
+    }
+    if (heard.confirmed.empty())
+        return fail(fmt::format(": not enough audio was provided. Please provide at least {:.2f} seconds of "
+                                "speech.",
+                                config_.frameDurationSeconds() *
+                                    float(config_.chunkLen + config_.chunkRightContext)));
+    const auto slot =
+        loudestSlot(DiarizerTimeline(timeline_->config())
+                        .addPredictions(std::move(heard.confirmed), std::move(heard.tentative)));
+    if (!slot) return fail(" because no speech detected");
+    const auto speakers = timeline_->speakers();
+    const auto known = speakers.find(*slot);
+    if (const auto oldName = known == speakers.end() ? std::nullopt : known->second->name()) {
+        if (!overwritingAssignedSpeakerName)
+            return fail(fmt::format(": diarizer matched existing speaker '{}' at index {} and "
+                                    "overwritingAssignedSpeakerName=false",
+                                    *oldName, *slot));
+        logger_.warning(fmt::format("Newly-enrolled {} will overwrite the old one named {} at index {}", who,
+                                    *oldName, *slot));
+    }
+
+    state_ = std::move(state); // ties the voice to its slot in the session that follows
+    const double seconds = double(clip.sampleCount()) / MelChunkStream::sampleRate;
+    beginStream();
+    timeline_->reset(true);
+    logger_.info(fmt::format("Enrolled {} with {} samples ({:.1f}s), spkcache={}, fifo={}", who,
+                             clip.sampleCount(), seconds, state_.spkcacheLength, state_.fifoLength));
+    return timeline_->upsertSpeaker(name, *slot);
+}
+
+} // namespace vantor

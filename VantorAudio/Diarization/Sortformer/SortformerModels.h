@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Platform/Models/MLModel.h"
+#include "Platform/System/Path.h"
+#include "VantorAudio/Diarization/Sortformer/SortformerStateUpdater.h"
+#include "VantorAudio/ModelHub/DownloadProgress.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace vantor {
+
+/// The network of the streaming Sortformer diarizer, with the arrays that it reads. Copies share them: one
+/// chunk at a time.
+class SortformerModels {
+public:
+    /// Throws ANEMemoryError, and SortformerError `modelLoadFailed` for a model of another kind.
+    SortformerModels(const SortformerConfig& config, platform::MLModel mainModel,
+                     double compilationDuration = 0);
+    /// A compiled model or a package. Throws platform::MLModelError, too.
+    static SortformerModels load(const SortformerConfig& config, const platform::Path& mainModelPath,
+                                 std::optional<platform::MLComputeUnits> computeUnits = {});
+    /// Fetches the model of the configuration's variant if need be. `cacheDirectory` is the models root.
+    /// Throws as ModelHub does, too.
+    static SortformerModels loadFromHuggingFace(const SortformerConfig& config,
+                                                const std::optional<platform::Path>& cacheDirectory = {},
+                                                std::optional<platform::MLComputeUnits> computeUnits = {},
+                                                const ProgressHandler& progressHandler = {});
+
+    static platform::MLComputeUnits recommendedComputeUnits(const SortformerConfig& config);
+    static platform::MLModelConfiguration defaultConfiguration();
+
+    /// The lengths for which the model was made.
+    struct EmbeddedConfig {
+        std::int64_t chunkLen = 0, chunkLeftContext = 0, chunkRightContext = 0, fifoLen = 0, spkcacheLen = 0;
+        bool operator==(const EmbeddedConfig&) const = default;
+    };
+    /// Nothing when the model doesn't tell.
+    std::optional<EmbeddedConfig> embeddedConfig() const;
+    double compilationDuration() const { return compilationDuration_; } ///< seconds
+
+    struct MainModelOutput {
+        std::vector<float> predictions;     ///< for cache, queue and chunk, one right after another
+        std::vector<float> chunkEmbeddings; ///< the valid ones
+    };
+    /// `chunk` holds mel frames. Throws platform::MLModelError, and SortformerError for a missing output.
+    MainModelOutput runMainModel(std::span<const float> chunk, std::int64_t chunkLength,
+                                 const SpeakerMemory& memory) const;
+
+private:
+    platform::MLModel mainModel_;
+    double compilationDuration_;
+    std::int64_t preEncoderDims_;
+    platform::MLMultiArray chunkArray_, chunkLengthArray_, fifoArray_, fifoLengthArray_, spkcacheArray_,
+        spkcacheLengthArray_;
+};
+
+} // namespace vantor

@@ -1,0 +1,57 @@
+#include "VantorAudio/Diarization/Sortformer/SortformerStateUpdater.h"
+
+#include "VantorAudio/Diarization/Sortformer/SortformerError.h"
+
+#include <fmt/format.h>
+
+#include <numeric>
+
+namespace vantor {
+
+using Case = SortformerError::Case;
+
+StreamingUpdateResult SortformerStateUpdater::streamingUpdate(SortformerStreamingState& state,
+                                                              std::span<const float> chunk,
+                                                              std::span<const float> preds,
+                                                              std::int64_t leftContext,
+                                                              std::int64_t rightContext) const {
+    const std::int64_t speakers = settings_.numSpeakers, dims = settings_.preEncoderDims,
+                       frames = std::ssize(chunk) / dims, core = frames - leftContext - rightContext,
+                       before = state.spkcacheLength + state.fifoLength;
+    if (core < 0)
+        throw SortformerError(Case::insufficientChunkLength,
+                              fmt::format("Not enough chunk embeddings for streaming update: {} > {}",
+                                          (leftContext + rightContext) * dims, chunk.size()));
+    if (const std::int64_t needed = (before + frames) * speakers; std::ssize(preds) < needed)
+        throw SortformerError(Case::insufficientPredsLength,
+                              fmt::format("Not enough predictions for chunk in streaming update: {} > {}",
+                                          needed, preds.size()));
+
+    const auto own = preds.subspan(std::size_t((before + leftContext) * speakers));
+    const auto confirmed = own.first(std::size_t(core * speakers)),
+               tentative = own.subspan(confirmed.size(), std::size_t(rightContext * speakers));
+    const SpeakerFrames spilled = state.enqueue(settings_, {chunk, preds, leftContext, core});
+    updateSilenceProfile(state, spilled);
+    state.store(settings_, spilled, preds, state.meanSilenceEmbedding);
+    return {{confirmed.begin(), confirmed.end()}, {tentative.begin(), tentative.end()}, speakers};
+}
+
+void SortformerStateUpdater::updateSilenceProfile(SortformerStreamingState& state,
+                                                  const SpeakerFrames& frames) const {
+    const std::int64_t speakers = settings_.numSpeakers;
+    auto embedding = frames.embeddings.begin();
+    for (auto p = frames.probabilities.begin(); p != frames.probabilities.end(); p += speakers) {
+        const bool isSilence = std::accumulate(p, p + speakers, 0.0f) < silenceThreshold_;
+        const auto count = float(state.silenceFrameCount);
+        if (isSilence) {
+            for (std::size_t i = 0; i < state.meanSilenceEmbedding.size(); ++i) {
+                float& mean = state.meanSilenceEmbedding[i];
+                mean = (mean * count + embedding[std::ptrdiff_t(i)]) / (count + 1);
+            }
+            ++state.silenceFrameCount;
+        }
+        embedding += settings_.preEncoderDims;
+    }
+}
+
+} // namespace vantor

@@ -1,0 +1,173 @@
+#include "VantorAudio/Diarization/SpeakerMemory.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <numeric>
+
+namespace vantor {
+namespace {
+
+constexpr float infinity = std::numeric_limits<float>::infinity();
+constexpr float ln2 = std::numbers::ln2_v<float>;
+
+void append(std::vector<float>& values, std::span<const float> more) {
+    values.insert(values.end(), more.begin(), more.end());
+}
+
+std::vector<float> takeFirst(std::vector<float>& values, std::int64_t count) {
+    const auto end = values.begin() + count;
+    std::vector<float> first(values.begin(), end);
+    values.erase(values.begin(), end);
+    return first;
+}
+
+/// How well each frame shows each speaker. All frames of one speaker, then all of the next; behind each
+/// speaker's the places for silence.
+class FrameScores {
+public:
+    FrameScores(const SpeakerMemorySettings& settings, std::span<const float> probabilities)
+        : settings_(settings),
+          speakers_(settings.numSpeakers),
+          frames_(std::ssize(probabilities) / speakers_),
+          row_(frames_ + settings.spkcacheSilFramesPerSpk),
+          scores_(std::size_t(row_ * speakers_), infinity) {
+        const float quota = float(settings.spkcacheLen / speakers_ - settings.spkcacheSilFramesPerSpk);
+        score(probabilities);
+        dropWeak(probabilities, std::int64_t(quota * settings.minPosScoresRate));
+        // New frames get a chance against those that have been chosen before.
+        for (std::int64_t speaker = 0; speaker < speakers_; ++speaker)
+            for (std::int64_t frame = settings.spkcacheLen; frame < frames_; ++frame)
+                at(speaker, frame) += settings.scoresBoostLatest;
+        boostBest(std::int64_t(quota * settings.strongBoostRate), 2 * ln2);
+        boostBest(std::int64_t(quota * settings.weakBoostRate), ln2);
+    }
+
+    /// The frames for the cache, speaker by speaker, each one's in the order of time; -1 stands for silence.
+    std::vector<std::int64_t> chooseFrames() const {
+        std::vector<std::int64_t> places(scores_.size());
+        std::iota(places.begin(), places.end(), 0);
+        keepBest(places, settings_.spkcacheLen);
+        std::sort(places.begin(), places.end());
+        for (std::int64_t& place : places) place = place % row_ < frames_ ? place % row_ : -1;
+        places.resize(std::size_t(settings_.spkcacheLen), -1);
+        return places;
+    }
+
+private:
+    float& at(std::int64_t speaker, std::int64_t frame) {
+        return scores_[std::size_t(speaker * row_ + frame)];
+    }
+
+    /// High where a speaker is heard, and nobody else.
+    void score(std::span<const float> probabilities) {
+        // In this order of arguments a number that is none becomes the threshold.
+        const auto logarithm = [&](float p) { return std::log(std::max(settings_.predScoreThreshold, p)); };
+        for (std::int64_t frame = 0; frame < frames_; ++frame) {
+            const auto p = probabilities.subspan(std::size_t(frame * speakers_), std::size_t(speakers_));
+            float nobody = 0;
+            for (const float one : p) nobody += logarithm(1 - one);
+            for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
+                const float own = p[std::size_t(speaker)];
+                at(speaker, frame) = logarithm(own) - logarithm(1 - own) + ln2 + nobody;
+            }
+        }
+    }
+
+    /// Frames in which a speaker is silent, and unclear ones of those who have `enough` clear ones.
+    void dropWeak(std::span<const float> probabilities, std::int64_t enough) {
+        for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
+            const auto speaks = [&](std::int64_t frame) {
+                return probabilities[std::size_t(frame * speakers_ + speaker)] > 0.5f;
+            };
+            std::int64_t clear = 0;
+            for (std::int64_t frame = 0; frame < frames_; ++frame)
+                clear += speaks(frame) && at(speaker, frame) > 0;
+            for (std::int64_t frame = 0; frame < frames_; ++frame)
+                if (float& score = at(speaker, frame); !speaks(frame) || (score <= 0 && clear >= enough))
+                    score = -infinity;
+        }
+    }
+
+    void boostBest(std::int64_t count, float boost) {
+        for (std::int64_t speaker = 0; speaker < speakers_; ++speaker) {
+            std::vector<std::int64_t> places(std::size_t(frames_), 0);
+            std::iota(places.begin(), places.end(), speaker * row_);
+            keepBest(places, count);
+            for (const std::int64_t place : places) scores_[std::size_t(place)] += boost;
+        }
+    }
+
+    /// Of equal ones the first. Those that were dropped never stay.
+    void keepBest(std::vector<std::int64_t>& places, std::int64_t count) const {
+        const auto score = [&](std::int64_t place) { return scores_[std::size_t(place)]; };
+        std::erase_if(places, [&](std::int64_t place) { return score(place) == -infinity; });
+        count = std::clamp<std::int64_t>(count, 0, std::ssize(places));
+        std::partial_sort(places.begin(), places.begin() + count, places.end(),
+                          [&](std::int64_t a, std::int64_t b) {
+                              return score(a) != score(b) ? score(a) > score(b) : a < b;
+                          });
+        places.resize(std::size_t(count));
+    }
+
+    const SpeakerMemorySettings& settings_;
+    const std::int64_t speakers_, frames_, row_;
+    std::vector<float> scores_;
+};
+
+} // namespace
+
+SpeakerFrames SpeakerMemory::enqueue(const SpeakerMemorySettings& settings, const SpeakerChunk& chunk) {
+    const std::int64_t speakers = settings.numSpeakers, dims = settings.preEncoderDims;
+    const auto predictions = [&](std::int64_t first, std::int64_t count) {
+        return chunk.predictions.subspan(std::size_t(first * speakers), std::size_t(count * speakers));
+    };
+    const auto queued = predictions(spkcacheLength, fifoLength);
+    fifoPreds.assign(queued.begin(), queued.end());
+    append(fifoPreds, predictions(spkcacheLength + fifoLength + chunk.leftContext, chunk.coreFrames));
+    append(fifo, chunk.embeddings.subspan(std::size_t(chunk.leftContext * dims),
+                                          std::size_t(chunk.coreFrames * dims)));
+    fifoLength += chunk.coreFrames;
+
+    std::int64_t spilled = 0;
+    if (fifoLength > settings.fifoLen)
+        spilled =
+            std::min(fifoLength, std::max(settings.spkcacheUpdatePeriod, fifoLength - settings.fifoLen));
+    else if (chunk.coreFrames == 0 && settings.silentChunkEmptiesFifo)
+        spilled = fifoLength;
+    fifoLength -= spilled;
+    return {takeFirst(fifo, spilled * dims), takeFirst(fifoPreds, spilled * speakers)};
+}
+
+void SpeakerMemory::store(const SpeakerMemorySettings& settings, const SpeakerFrames& spilled,
+                          std::span<const float> predictions, std::span<const float> silence) {
+    const std::int64_t speakers = settings.numSpeakers, dims = settings.preEncoderDims,
+                       length = spkcacheLength + std::ssize(spilled.embeddings) / dims;
+    if (length > settings.spkcacheLen && !spkcachePreds) {
+        const auto fresh = predictions.first(std::size_t(spkcacheLength * speakers));
+        spkcachePreds.emplace(fresh.begin(), fresh.end());
+    }
+    append(spkcache, spilled.embeddings);
+    if (spkcachePreds) append(*spkcachePreds, spilled.probabilities);
+    spkcacheLength = length;
+    if (length <= settings.spkcacheLen) return;
+
+    SpeakerFrames kept;
+    kept.embeddings.reserve(std::size_t(settings.spkcacheLen * dims));
+    for (const std::int64_t frame : FrameScores(settings, *spkcachePreds).chooseFrames()) {
+        if (frame < 0) {
+            append(kept.embeddings, silence);
+            kept.probabilities.resize(kept.probabilities.size() + std::size_t(speakers));
+            continue;
+        }
+        append(kept.embeddings, std::span(spkcache).subspan(std::size_t(frame * dims), std::size_t(dims)));
+        append(kept.probabilities,
+               std::span(*spkcachePreds).subspan(std::size_t(frame * speakers), std::size_t(speakers)));
+    }
+    spkcache = std::move(kept.embeddings);
+    spkcachePreds = std::move(kept.probabilities);
+    spkcacheLength = settings.spkcacheLen;
+}
+
+} // namespace vantor

@@ -1,0 +1,58 @@
+#include "VantorAudio/AudioLanguageModel/LFM3AudioConfig.h"
+
+#include "Platform/System/Folders.h"
+
+#include <filesystem>
+#include <system_error>
+
+namespace vantor::LFM3AudioConfig {
+
+Prompt asrPrompt(const std::optional<std::string>& language) {
+    const std::string instruction = language ? "Perform ASR in " + *language + "." : "Perform ASR.";
+    return {"<|startoftext|><|im_start|>system\n" + instruction + "<|im_end|>\n<|im_start|>user\n",
+            "<|im_end|>\n<|im_start|>assistant\n"};
+}
+
+std::vector<std::span<const float>> splitLongAudio(std::span<const float> samples, const Split& split) {
+    const auto lengthOf = [&](double seconds) { return std::size_t(seconds * split.sampleRate); };
+    if (samples.size() <= lengthOf(split.singlePass)) return {samples};
+    const std::size_t frame = lengthOf(0.02), longest = lengthOf(split.maxSegment),
+                      search = lengthOf(split.search);
+    const auto energyOf = [&](std::size_t sample) {
+        const float square = samples[sample] * samples[sample];
+        return double(square);
+    };
+    std::vector<std::span<const float>> pieces;
+    std::size_t start = 0;
+    while (samples.size() - start > longest) {
+        const std::size_t boundary = start + longest;
+        std::size_t quietest = boundary - search;
+        double energy = 0;
+        for (std::size_t i = quietest; i < quietest + frame; ++i) energy += energyOf(i);
+        double lowest = energy;
+        for (std::size_t i = quietest + 1; i <= boundary - frame; ++i) {
+            energy = energy + energyOf(i + frame - 1) - energyOf(i - 1);
+            if (energy >= lowest) continue;
+            lowest = energy;
+            quietest = i;
+        }
+        const std::size_t cut = quietest + frame / 2;
+        pieces.push_back(samples.subspan(start, cut - start));
+        start = cut;
+    }
+    pieces.push_back(samples.subspan(start));
+    return pieces;
+}
+
+std::optional<std::int64_t> freeDiskBytes() {
+    // A folder that isn't there yet will be on the disk of those above it.
+    for (platform::Path folder = platform::folders::caches();; folder = folder.parent_path()) {
+        std::error_code error;
+        const auto space = std::filesystem::space(folder, error);
+        if (!error) return std::int64_t(space.available);
+        if (error != std::errc::no_such_file_or_directory || folder == folder.parent_path())
+            return std::nullopt;
+    }
+}
+
+} // namespace vantor::LFM3AudioConfig

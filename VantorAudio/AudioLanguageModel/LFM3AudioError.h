@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+
+#include <cstdint>
+#include <string>
+
+namespace vantor {
+
+/// What the audio language model throws beside the errors of models, files and the hub.
+class LFM3AudioError : public platform::Error, public ModelCachePreservingError {
+public:
+    enum class Case {
+        unsupportedPlatform,
+        modelNotFound,
+        invalidModel,
+        contextFull,
+        processingFailed,
+        lowDiskSpace,
+        speechNotLoaded,
+        liveSessionActive,
+        noLiveSession,
+    };
+
+    static LFM3AudioError unsupportedPlatform(const std::string& message);
+    static LFM3AudioError modelNotFound(const std::string& missing);
+    static LFM3AudioError invalidModel(const std::string& detail);
+    static LFM3AudioError contextFull(std::int64_t needed, std::int64_t available);
+    static LFM3AudioError processingFailed(const std::string& detail);
+    static LFM3AudioError lowDiskSpace(std::int64_t freeBytes, const std::string& underlying);
+    static LFM3AudioError speechNotLoaded();
+    static LFM3AudioError liveSessionActive();
+    static LFM3AudioError noLiveSession();
+
+    bool preservesModelCache() const override { return kind == Case::lowDiskSpace; }
+
+    Case kind;
+
+private:
+    LFM3AudioError(Case kind, const std::string& text) : Error(text), kind(kind) {}
+};
+
+} // namespace vantor

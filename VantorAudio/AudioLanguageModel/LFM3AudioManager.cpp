@@ -1,0 +1,204 @@
+#include "VantorAudio/AudioLanguageModel/LFM3AudioManager.h"
+
+#include "Platform/System/Date.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+
+#include <array>
+#include <utility>
+
+namespace vantor {
+
+using LFM3AudioConfig::contains;
+using platform::Float16;
+namespace Token = LFM3AudioConfig::Token;
+
+namespace {
+
+constexpr auto livePrompt =
+    "<|startoftext|><|im_start|>system\nPerform live ASR.<|im_end|>\n<|im_start|>assistant\n";
+
+constexpr std::int32_t turnEnd = 125014; ///< the model waits for more sound
+constexpr std::array<std::int32_t, 4> recordingSuppressed{125012, 125015, 125031, 125032};
+constexpr std::array<std::int32_t, 7> liveSuppressed{124895, 124900, 125012, 125015, 125016, 125031, 125032};
+constexpr std::array<std::int32_t, 3> transcriptEnds{124895, 124899, 124900};
+
+constexpr std::size_t mostSegmentTokens = 1024;
+constexpr int mostChunkTokens = 48, mostFinalTokens = 96;
+constexpr std::int64_t chunkFrames = 96;
+constexpr int preparedRows = 13;  ///< a chunk's 12 rows and the end of the turn before
+constexpr int contextChunks = 31; ///< after which the model begins anew
+
+/// `ids` with a placeholder behind them for each row of sound.
+std::vector<std::int32_t> withSound(std::vector<std::int32_t> ids, const std::vector<Float16>& sound) {
+    ids.insert(ids.end(), sound.size() / LFM3AudioConfig::hiddenSize, Token::audio);
+    return ids;
+}
+
+std::string trimmed(const std::string& text) {
+    return std::string(platform::text::trimmed(text, platform::text::Space::blanksAndBreaks));
+}
+
+} // namespace
+
+LFM3AudioManager::LFM3AudioManager(const LFM3AudioModels& models)
+    : backend_(models.backend),
+      includesSpeech_(models.includesSpeech),
+      languageModel_(models.config, models.embedding, models.stages, models.head),
+      tokenizer_(models.tokenizerFile),
+      encoder_(models.encoder),
+      livePrompt_(tokenizer_.encode(livePrompt)) {}
+
+LFM3AudioTranscription LFM3AudioManager::transcribe(std::span<const float> samples,
+                                                    const std::optional<std::string>& language) {
+    requireNoSession();
+    const OperationGate::Turn turn(gate_);
+    requireNoSession(); // one may have begun while this waited
+    const double start = platform::clocks::steadySeconds();
+    LFM3AudioTranscription result;
+    std::vector<std::string> texts;
+    for (const std::span<const float> piece : LFM3AudioConfig::splitLongAudio(samples)) {
+        const std::vector<std::int32_t> ids = transcribeSegment(piece, language);
+        result.tokenCount += int(ids.size());
+        if (std::string text = trimmed(tokenizer_.decode(ids, true)); !text.empty())
+            texts.push_back(std::move(text));
+    }
+    result.text = platform::text::joined(texts, " ");
+    result.audioDuration = double(samples.size()) / LFM3AudioConfig::sampleRate;
+    result.processingTime = platform::clocks::steadySeconds() - start;
+    return result;
+}
+
+LFM3AudioTranscription LFM3AudioManager::transcribe(const platform::Path& file,
+                                                    const std::optional<std::string>& language) {
+    return transcribe(AudioConverter().resampleAudioFile(file), language);
+}
+
+std::int32_t LFM3AudioManager::nextToken(const LFM3AudioRows& rows, std::span<const std::int32_t> suppress) {
+    return languageModel_.feed(rows, lfm3AudioWant::Token{suppress}).token;
+}
+
+std::vector<std::int32_t> LFM3AudioManager::transcribeSegment(std::span<const float> samples,
+                                                              const std::optional<std::string>& language) {
+    const std::vector<Float16> sound = encoder_.encode(mel_(samples));
+    const auto [prefix, suffix] = LFM3AudioConfig::asrPrompt(language);
+    std::vector<std::int32_t> prompt = withSound(tokenizer_.encode(prefix), sound);
+    const std::vector<std::int32_t> end = tokenizer_.encode(suffix);
+    prompt.insert(prompt.end(), end.begin(), end.end());
+
+    languageModel_.reset();
+    std::int32_t token = nextToken(LFM3AudioRows::mixed(prompt, sound, Token::audio), recordingSuppressed);
+    std::vector<std::int32_t> ids;
+    while (!contains(Token::eos, token) && ids.size() < mostSegmentTokens) {
+        ids.push_back(token);
+        token = nextToken(LFM3AudioRows::tokens({&token, 1}), recordingSuppressed);
+    }
+    return ids;
+}
+
+void LFM3AudioManager::requireNoSession() const {
+    if (currentSession() != 0) throw LFM3AudioError::liveSessionActive();
+}
+
+std::int64_t LFM3AudioManager::currentSession() const {
+    const std::lock_guard lock(mutex_);
+    return live_ ? live_->session : 0;
+}
+
+/// What the session holds, and makes `change` to it. Throws when it is over.
+LFM3AudioManager::LiveState LFM3AudioManager::liveState(std::int64_t session,
+                                                        const std::function<void()>& change) const {
+    const std::lock_guard lock(mutex_);
+    if (!live_ || live_->session != session) throw LFM3AudioError::noLiveSession();
+    LiveState state = *live_;
+    if (change) change();
+    return state;
+}
+
+void LFM3AudioManager::startLiveTranscription() {
+    std::int64_t session = 0;
+    {
+        const std::lock_guard lock(mutex_);
+        if (live_) throw LFM3AudioError::liveSessionActive();
+        session = ++lastSession_;
+        live_.emplace(LiveState{session, LFM3AudioMelStream(mel_)});
+    }
+    try {
+        languageModel_.prepare(preparedRows);
+    } catch (...) {
+        const std::lock_guard lock(mutex_);
+        if (live_ && live_->session == session) live_.reset();
+        throw;
+    }
+}
+
+void LFM3AudioManager::cancelLiveTranscription() {
+    const std::lock_guard lock(mutex_);
+    live_.reset();
+}
+
+std::string LFM3AudioManager::appendLiveAudio(std::span<const float> samples) {
+    const std::int64_t session = currentSession(); // whose sound this is
+    const OperationGate::Turn turn(gate_);
+    LiveState state = liveState(session);
+    state.melBuffer.append(state.melStream.push(samples, false));
+    const LFM3AudioMelBuffer mel = std::exchange(state.melBuffer, {});
+    std::int64_t done = 0;
+    for (; mel.frames - done >= chunkFrames; done += chunkFrames) {
+        transcribeLiveChunk(mel.columns(done, done + chunkFrames), false, state);
+        liveState(session); // ends the work on a session that was cancelled
+    }
+    state.melBuffer = mel.columns(done, mel.frames);
+    const std::string transcript = tokenizer_.decode(state.tokens, true);
+    liveState(session, [&] { live_ = std::move(state); });
+    return transcript;
+}
+
+std::string LFM3AudioManager::finishLiveTranscription() {
+    const std::int64_t session = currentSession();
+    const OperationGate::Turn turn(gate_);
+    LiveState state = liveState(session, [this] { live_.reset(); });
+    state.melBuffer.append(state.melStream.push({}, true));
+    const LFM3AudioMelBuffer& mel = state.melBuffer;
+    std::int64_t done = 0;
+    for (; mel.frames - done > chunkFrames; done += chunkFrames)
+        transcribeLiveChunk(mel.columns(done, done + chunkFrames), false, state);
+    transcribeLiveChunk(mel.columns(done, mel.frames), true, state);
+    return trimmed(tokenizer_.decode(state.tokens, true));
+}
+
+std::string LFM3AudioManager::liveTranscript() const {
+    std::vector<std::int32_t> tokens;
+    {
+        const std::lock_guard lock(mutex_);
+        if (live_) tokens = live_->tokens;
+    }
+    return tokenizer_.decode(tokens, true);
+}
+
+void LFM3AudioManager::transcribeLiveChunk(const LFM3AudioMelBuffer& mel, bool isFinal, LiveState& state) {
+    if (state.isFresh) encoder_.resetState(); // recordings may have used it since the session began
+    std::vector<Float16> sound;
+    encoder_.run(state.planner.push(mel, isFinal), LFM3AudioCoreMLEncoder::liveTokensPerCall, sound);
+    if (state.isFresh || (state.chunks > 0 && state.chunks % contextChunks == 0)) {
+        languageModel_.reset();
+        state.pendingIds = livePrompt_;
+        state.isFresh = false;
+    }
+    ++state.chunks;
+    if (sound.empty() && (!isFinal || state.pendingIds.empty())) return;
+
+    const std::vector<std::int32_t> ids = withSound(std::exchange(state.pendingIds, {}), sound);
+    const std::span<const std::int32_t> suppress =
+        isFinal ? std::span<const std::int32_t>(Token::placeholders) : liveSuppressed;
+    std::int32_t token = nextToken(LFM3AudioRows::mixed(ids, sound, Token::audio), suppress);
+    for (int kept = 0; token != turnEnd && kept < (isFinal ? mostFinalTokens : mostChunkTokens); ++kept) {
+        if (isFinal && contains(transcriptEnds, token)) return;
+        state.tokens.push_back(token);
+        token = nextToken(LFM3AudioRows::tokens({&token, 1}), suppress);
+    }
+    if (!isFinal) state.pendingIds = {turnEnd};
+}
+
+} // namespace vantor

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "VantorAudio/AudioLanguageModel/LFM3AudioCoreMLEncoder.h"
+#include "VantorAudio/AudioLanguageModel/LFM3AudioModels.h"
+#include "VantorAudio/AudioLanguageModel/LFM3AudioTokenizer.h"
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace vantor {
+
+struct LFM3AudioTranscription {
+    std::string text;
+    double audioDuration = 0;  ///< seconds
+    double processingTime = 0; ///< seconds, without the wait for others
+    int tokenCount = 0;
+
+    /// How many times faster than the sound.
+    double rtfx() const { return processingTime > 0 ? audioDuration / processingTime : 0; }
+};
+
+/// Writes down speech by a language model that hears: whole recordings, or one live session at a time. Sound
+/// is 16 kHz mono.
+///
+///     LFM3AudioManager recognizer = LFM3AudioManager::downloadAndLoad();
+///     const std::string text = recognizer.transcribe(audioFile, "French").text;
+///
+/// Any thread; recordings and steps of the live session wait for each other in the order of their coming.
+/// Throws LFM3AudioError, MLModelError and CancellationError.
+class LFM3AudioManager {
+public:
+    /// Throws as the tokenizer does, too.
+    explicit LFM3AudioManager(const LFM3AudioModels& models);
+    /// Throws as LFM3AudioModels does.
+    static LFM3AudioManager downloadAndLoad(const LFM3AudioOptions& options = {},
+                                            const ProgressHandler& progressHandler = {}) {
+        return LFM3AudioManager(LFM3AudioModels::downloadAndLoad(options, progressHandler));
+    }
+
+    LFM3AudioBackend backend() const { return backend_; }
+    bool includesSpeech() const { return includesSpeech_; }
+
+    /// `language` is its English name. Refused while there is a live session.
+    LFM3AudioTranscription transcribe(std::span<const float> samples,
+                                      const std::optional<std::string>& language = {});
+    /// Any format; throws as AudioConverter does, too.
+    LFM3AudioTranscription transcribe(const platform::Path& file,
+                                      const std::optional<std::string>& language = {});
+
+    /// These two return at once, whatever the others do; a start may have to load a network first.
+    void startLiveTranscription();
+    void cancelLiveTranscription();
+    /// Returns the transcript so far. One that fails leaves the session as it was before.
+    std::string appendLiveAudio(std::span<const float> samples);
+    /// Ends the session, also when it fails, and returns its whole transcript.
+    std::string finishLiveTranscription();
+    /// Empty without a session.
+    std::string liveTranscript() const;
+
+private:
+    struct LiveState {
+        std::int64_t session; ///< no two have the same number
+        LFM3AudioMelStream melStream;
+        LFM3AudioEncoderPlanner planner{LFM3AudioCoreMLEncoder::liveTokensPerCall};
+        LFM3AudioMelBuffer melBuffer = {};         ///< less than a chunk
+        std::vector<std::int32_t> pendingIds = {}; ///< to be read before the next chunk's sound
+        bool isFresh = true;                       ///< until the networks have begun it
+        int chunks = 0;
+        std::vector<std::int32_t> tokens = {}; ///< the transcript
+    };
+
+    std::vector<std::int32_t> transcribeSegment(std::span<const float> samples,
+                                                const std::optional<std::string>& language);
+    void transcribeLiveChunk(const LFM3AudioMelBuffer& mel, bool isFinal, LiveState& state);
+    std::int32_t nextToken(const LFM3AudioRows& rows, std::span<const std::int32_t> suppress);
+    void requireNoSession() const;
+    std::int64_t currentSession() const;
+    LiveState liveState(std::int64_t session, const std::function<void()>& change = {}) const;
+
+    const LFM3AudioBackend backend_;
+    const bool includesSpeech_;
+    LFM3AudioCoreMLBackbone languageModel_;
+
+    OperationGate gate_; ///< for what follows
+    LFM3AudioTokenizer tokenizer_;
+    LFM3AudioCoreMLEncoder encoder_;
+    LFM3AudioLogMel mel_;
+    const std::vector<std::int32_t> livePrompt_;
+
+    mutable std::mutex mutex_; ///< of what follows
+    std::optional<LiveState> live_;
+    std::int64_t lastSession_ = 0;
+};
+
+} // namespace vantor

@@ -1,0 +1,143 @@
+#include "VantorAudio/AudioLanguageModel/LFM3AudioModels.h"
+
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
+
+#include <fmt/format.h>
+
+namespace vantor {
+
+namespace files = platform::files;
+namespace names = ModelNames::LFM3Audio;
+using platform::MLComputeUnits;
+using platform::MLModel;
+using platform::Path;
+
+namespace {
+
+constexpr std::int64_t gigabyte = 1'000'000'000, leastFreeBytes = 30 * gigabyte;
+
+const AppLogger& logger() {
+    static const AppLogger instance("LFM3AudioModels");
+    return instance;
+}
+
+void requireCoreML(const LFM3AudioOptions& options) {
+    if (options.backend != LFM3AudioBackend::coreML)
+        throw LFM3AudioError::unsupportedPlatform(
+            "The LFM3-Audio Core AI backend needs macOS 27 / iOS 27 (Core AI); use .coreML");
+}
+
+/// Free bytes, if they are few.
+std::optional<std::int64_t> lowDiskSpace(const LFM3AudioOptions& options) {
+    const auto free = options.freeDiskBytes();
+    return free && *free < leastFreeBytes ? free : std::nullopt;
+}
+
+void warnIfLowDisk(const LFM3AudioOptions& options) {
+    const auto usesGPU = [](MLComputeUnits units) {
+        return units == MLComputeUnits::cpuAndGPU || units == MLComputeUnits::all;
+    };
+    const LFM3AudioComputeUnits& units = options.computeUnits;
+    if (!usesGPU(units.languageModel) && !usesGPU(units.offlineEncoder) && !usesGPU(units.depthDecoder))
+        return;
+    if (const auto free = lowDiskSpace(options))
+        logger().warning(fmt::format(
+            "Only {} GB free disk. A first LFM3-Audio load compiles several GB of GPU kernels into the Core "
+            "ML cache, and below 30 GB free the system can purge them mid-load (load errors, or an "
+            "MPSGraphTensorData abort on the first prediction). Free up disk space if that happens.",
+            *free / gigabyte));
+}
+
+/// Functions of one package share its weights in memory, as long as one of them lives.
+MLModel loadModel(const std::string& package, const Path& folder, const std::string& function,
+                  MLComputeUnits units) {
+    const std::string name = names::compiledModelFile(package);
+    const auto compiled = files::joinedSafely(folder, name);
+    if (!compiled) throw LFM3AudioError::invalidModel("package " + package);
+    for (const Path& file : {*compiled, Path(*compiled).replace_extension("mlpackage")})
+        if (files::exists(file)) return MLModel(file, {.computeUnits = units, .functionName = function});
+    throw LFM3AudioError::modelNotFound(name);
+}
+
+std::string withoutExtension(const std::string& package) {
+    return Path(package).replace_extension().string();
+}
+
+LFM3AudioStageModels loadStages(const LFM3AudioPackConfig& config, const Path& folder, MLComputeUnits units) {
+    LFM3AudioStageModels stages;
+    for (const auto& plan : config.callPlans()) {
+        const auto& deferred = LFM3AudioConfig::deferredPrefillRows;
+        const bool isDeferred = std::find(deferred.begin(), deferred.end(), plan.q) != deferred.end();
+        for (std::size_t stage = 0; stage < plan.calls.size(); ++stage) {
+            const std::string& function = plan.calls[stage];
+            const std::string key = lfm3AudioStageKey(stage, function);
+            if (stages.contains(key)) continue;
+            if (stage >= config.stages.size())
+                throw LFM3AudioError::invalidModel(fmt::format("stage {}", stage));
+            const std::string package = withoutExtension(config.stages[stage].package);
+            if (isDeferred)
+                stages.emplace(key, [=] {
+                    logger().info("Loading backbone " + package + " " + function + " on first use");
+                    return loadModel(package, folder, function, units);
+                });
+            else
+                stages.emplace(key, loadModel(package, folder, function, units));
+        }
+    }
+    return stages;
+}
+
+} // namespace
+
+LFM3AudioModels LFM3AudioModels::downloadAndLoad(const LFM3AudioOptions& options,
+                                                 const ProgressHandler& progressHandler) {
+    requireCoreML(options);
+    const ModelHub::Request request{
+        .repo = Repo::lfm3Audio, .variant = "recognition", .progressHandler = progressHandler};
+    return ModelHub::loadWithRecovery(request, {}, [&](const Path& folder) {
+        try {
+            return load(folder, options);
+        } catch (const platform::CancellationError&) {
+            throw;
+        } catch (const std::exception& error) {
+            if (const auto free = lowDiskSpace(options))
+                throw LFM3AudioError::lowDiskSpace(*free, error.what());
+            throw;
+        }
+    });
+}
+
+LFM3AudioModels LFM3AudioModels::load(const Path& folder, const LFM3AudioOptions& options) {
+    requireCoreML(options);
+    warnIfLowDisk(options);
+    const LFM3AudioPackConfig config = LFM3AudioPackConfig::load(folder / names::packConfigFile);
+    const std::vector<int>& shape = config.embedding.shape;
+    if (shape.size() != 2) throw LFM3AudioError::invalidModel("embedding shape");
+    const auto embedding = LFM3AudioEmbeddingTable::mapped(folder / names::embeddingFile, shape[0], shape[1]);
+    const Path tokenizer = folder / names::tokenizerFile;
+    if (!files::exists(tokenizer)) throw LFM3AudioError::modelNotFound(names::tokenizerFile);
+
+    const LFM3AudioComputeUnits& units = options.computeUnits;
+    const auto loadEncoder = [&](int rows, MLComputeUnits computeUnits) {
+        return std::pair(rows, loadModel(names::encoder, folder, fmt::format("n{}", rows), computeUnits));
+    };
+    LFM3AudioStageModels stages = loadStages(config, folder, units.languageModel);
+    LFM3AudioModels models{
+        .config = config,
+        .embedding = embedding,
+        .tokenizerFile = tokenizer,
+        .stages = std::move(stages),
+        .head = loadModel(withoutExtension(config.head.package), folder, "", units.languageModel),
+        .encoder = {loadEncoder(12, units.liveEncoder), loadEncoder(96, units.offlineEncoder),
+                    loadEncoder(375, units.offlineEncoder)},
+    };
+    logger().info("Loaded LFM3-Audio-2B (coreml, recognition only)");
+    return models;
+}
+
+} // namespace vantor

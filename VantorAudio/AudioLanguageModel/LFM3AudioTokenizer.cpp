@@ -1,0 +1,209 @@
+#include "VantorAudio/AudioLanguageModel/LFM3AudioTokenizer.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/Utf8.h"
+#include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <optional>
+#include <utility>
+
+namespace vantor {
+
+namespace {
+
+using platform::Json;
+namespace utf8 = platform::utf8;
+
+constexpr std::size_t mostCachedPieces = 50'000;
+constexpr auto defaultPattern =
+    R"((?i:'s|'t|'re|'ve|'m|'ll|'d)|[^\r\n\p{L}\p{N}]?\p{L}+|\p{N}{1,3}| ?[^\s\p{L}\p{N}]+[\r\n]*|\s*[\r\n]+|\s+(?!\S)|\s+)";
+
+/// Every byte as one visible character, in which vocabularies are written.
+struct ByteAlphabet {
+    std::array<std::string, 256> characters;
+    std::unordered_map<char32_t, char> bytes;
+
+    ByteAlphabet() {
+        char32_t next = 256;
+        for (char32_t byte = 0; byte < 256; ++byte) {
+            const bool isVisible = (byte > 32 && byte < 127) || (byte > 160 && byte != 173);
+            const char32_t character = isVisible ? byte : next++;
+            utf8::append(characters[byte], character);
+            bytes[character] = char(byte);
+        }
+    }
+};
+const ByteAlphabet& alphabet() {
+    static const ByteAlphabet instance;
+    return instance;
+}
+
+std::optional<std::int32_t> idOf(const Json* json) {
+    const auto number = json ? json->wholeNumber() : std::nullopt;
+    return number && std::in_range<std::int32_t>(*number) ? std::optional(std::int32_t(*number))
+                                                          : std::nullopt;
+}
+
+/// Merges are written as "left right" or as [left, right]. Any of another form makes the list none at all.
+std::unordered_map<std::string, int> readRanks(const Json::Array& merges) {
+    std::unordered_map<std::string, int> ranks;
+    const auto isText = [](const Json& json) { return json.string() != nullptr; };
+    const bool arePairs = std::all_of(merges.begin(), merges.end(), [&](const Json& merge) {
+        return merge.array() && std::all_of(merge.array()->begin(), merge.array()->end(), isText);
+    });
+    if (!arePairs && !std::all_of(merges.begin(), merges.end(), isText)) return ranks;
+    for (int rank = 0; const Json& merge : merges) {
+        if (!arePairs)
+            ranks[*merge.string()] = rank;
+        else if (const Json::Array& pair = *merge.array(); pair.size() == 2)
+            ranks[*pair[0].string() + " " + *pair[1].string()] = rank;
+        ++rank;
+    }
+    return ranks;
+}
+
+std::string readPattern(const Json& json) {
+    std::string pattern = defaultPattern;
+    const Json* outer = json.find("pre_tokenizer");
+    const Json* steps = outer ? outer->find("pretokenizers") : nullptr;
+    if (!steps || !steps->array()) return pattern;
+    for (const Json& step : *steps->array()) {
+        const Json *type = step.find("type"), *split = step.find("pattern");
+        const Json* regex = split ? split->find("Regex") : nullptr;
+        if (type && *type == Json("Split") && regex && regex->string()) pattern = *regex->string();
+    }
+    return pattern;
+}
+
+} // namespace
+
+LFM3AudioTokenizer::LFM3AudioTokenizer(const platform::Path& file) : regex_(defaultPattern) {
+    const Json json = Json::parse(platform::files::read(file));
+    const auto invalid = [&] {
+        return LFM3AudioError::invalidModel(file.filename().string() + " is not a BPE tokenizer.json");
+    };
+    const Json* model = json.find("model");
+    const Json* vocab = model ? model->find("vocab") : nullptr;
+    if (!vocab || !vocab->object()) throw invalid();
+    for (const auto& [text, number] : *vocab->object()) {
+        const auto id = idOf(&number);
+        if (!id) throw invalid();
+        vocab_[text] = *id;
+        tokens_[*id] = {text};
+    }
+    if (const Json* merges = model->find("merges"); merges && merges->array())
+        ranks_ = readRanks(*merges->array());
+    if (const Json* ignore = model->find("ignore_merges"); ignore && ignore->boolean())
+        ignoreMerges_ = *ignore->boolean();
+
+    if (const Json* added = json.find("added_tokens"); added && added->array())
+        for (const Json& token : *added->array()) {
+            const Json *content = token.find("content"), *special = token.find("special");
+            const auto id = idOf(token.find("id"));
+            if (!content || !content->string() || content->string()->empty() || !id) continue;
+            added_.push_back({*content->string(), *id});
+            vocab_[*content->string()] = *id;
+            tokens_[*id] = {*content->string(), true, special && *special == Json(true)};
+        }
+    std::stable_sort(added_.begin(), added_.end(), [](const AddedToken& a, const AddedToken& b) {
+        return platform::text::characterCount(a.content) > platform::text::characterCount(b.content);
+    });
+    regex_ = platform::Regex(readPattern(json));
+}
+
+std::vector<std::int32_t> LFM3AudioTokenizer::encode(std::string_view text) {
+    std::vector<std::int32_t> ids;
+    while (!text.empty()) {
+        std::size_t place = text.npos;
+        const AddedToken* next = nullptr;
+        for (const AddedToken& token : added_)
+            if (const std::size_t found = text.find(token.content); found < place) {
+                place = found;
+                next = &token;
+            }
+        encodeOrdinary(text.substr(0, place), ids);
+        if (!next) break;
+        ids.push_back(next->id);
+        text.remove_prefix(place + next->content.size());
+    }
+    return ids;
+}
+
+void LFM3AudioTokenizer::encodeOrdinary(std::string_view text, std::vector<std::int32_t>& ids) {
+    for (const auto& match : regex_.all(text)) {
+        const std::string piece(match.range.in(text));
+        auto known = cache_.find(piece);
+        std::vector<std::int32_t> fresh;
+        if (known == cache_.end()) {
+            std::string word;
+            for (const char byte : piece) word += alphabet().characters[static_cast<unsigned char>(byte)];
+            const auto whole = ignoreMerges_ ? vocab_.find(word) : vocab_.end();
+            fresh = whole != vocab_.end() ? std::vector{whole->second} : bpe(word);
+            if (cache_.size() < mostCachedPieces) known = cache_.emplace(piece, fresh).first;
+        }
+        const std::vector<std::int32_t>& pieceIds = known != cache_.end() ? known->second : fresh;
+        ids.insert(ids.end(), pieceIds.begin(), pieceIds.end());
+    }
+}
+
+std::vector<std::int32_t> LFM3AudioTokenizer::bpe(std::string_view word) const {
+    std::vector<std::string_view> symbols; // they stay neighbours in the word
+    for (std::size_t position = 0; position < word.size();) {
+        const std::size_t start = position;
+        utf8::next(word, position);
+        symbols.push_back(word.substr(start, position - start));
+    }
+    while (symbols.size() > 1) {
+        int lowest = std::numeric_limits<int>::max();
+        std::string_view left, right;
+        for (std::size_t i = 0; i + 1 < symbols.size(); ++i) {
+            const auto rank = ranks_.find(std::string(symbols[i]) + " " + std::string(symbols[i + 1]));
+            if (rank == ranks_.end() || rank->second >= lowest) continue;
+            lowest = rank->second;
+            left = symbols[i];
+            right = symbols[i + 1];
+        }
+        if (left.empty()) break;
+        std::vector<std::string_view> merged;
+        for (std::size_t i = 0; i < symbols.size(); ++i) {
+            if (i + 1 < symbols.size() && symbols[i] == left && symbols[i + 1] == right) {
+                merged.emplace_back(symbols[i].data(), left.size() + right.size());
+                ++i;
+            } else {
+                merged.push_back(symbols[i]);
+            }
+        }
+        symbols = std::move(merged);
+    }
+    std::vector<std::int32_t> ids;
+    for (const std::string_view symbol : symbols) {
+        const auto id = vocab_.find(std::string(symbol));
+        ids.push_back(id == vocab_.end() ? 0 : id->second);
+    }
+    return ids;
+}
+
+std::string LFM3AudioTokenizer::decode(std::span<const std::int32_t> ids, bool skipSpecial) const {
+    std::string bytes;
+    for (const std::int32_t id : ids) {
+        const auto token = tokens_.find(id);
+        if (token == tokens_.end() || (skipSpecial && token->second.isSpecial)) continue;
+        const std::string& text = token->second.text;
+        if (token->second.isAdded) {
+            bytes += text;
+            continue;
+        }
+        for (std::size_t position = 0; position < text.size();) {
+            const auto byte = alphabet().bytes.find(utf8::next(text, position));
+            if (byte != alphabet().bytes.end()) bytes += byte->second;
+        }
+    }
+    return utf8::repaired(bytes);
+}
+
+} // namespace vantor

@@ -142,8 +142,8 @@ CustomVocabularyContext CustomVocabularyContext::loadVocabularyFile(const Path& 
 
 CustomVocabularyContext CustomVocabularyContext::load(const Path& file) {
     const AppLogger logger("CustomVocabulary");
-    CustomVocabularyConfig config =
-        CustomVocabularyConfig::fromJson(Json::parse(platform::files::read(file)));
+    CustomVocabularyConfig config = CustomVocabularyConfig::fromJson(
+        Json::parse(platform::files::read(file), Json::RepeatedKeys::allowed));
     CustomVocabularyContext vocabulary;
     for (CustomVocabularyTerm& term : config.terms) {
         Cleaned cleaned = sanitizeVocabularyTerm(term.text);

@@ -93,7 +93,8 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
             std::string::npos)
             continue;
         const Words termWords = wordsOf(term.text);
-        const std::size_t count = std::max<std::size_t>(termWords.size(), 1);
+        const std::size_t count = termWords.size();
+        if (count == 0) continue;
         const Place best = mostSimilarWords(words, count, term.textLowercased);
         std::size_t position = best.first;
         if (best.similarity >= std::max(settings_.minSimilarity, 0.f) &&

@@ -32,7 +32,8 @@ struct TerminalStates {
 };
 TerminalStates terminalStates(CtcRows logProbs, std::span<const int> keywordTokens, int blankId);
 
-/// All places that score at least `minScore`, or the best one. `mergeOverlap` makes one of those that touch.
+/// The best places, each better than those around it, if they score at least `minScore`. `mergeOverlap` makes
+/// one of those that touch.
 std::vector<Match> ctcWordSpotMultiple(CtcRows logProbs, std::span<const int> keywordTokens, float minScore,
                                        bool mergeOverlap, int blankId);
 

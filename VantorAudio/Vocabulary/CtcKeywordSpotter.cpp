@@ -140,18 +140,16 @@ void CtcKeywordSpotter::applyLogSoftmax(CtcLogProbs& logits, int blankId, float 
 
 CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float> audio) const {
     LogProbs result;
-    std::size_t overlap = 0;
     for (std::size_t start = 0; start < audio.size(); start += maxModelSamples - chunkOverlapSamples) {
         platform::checkCancellation();
         const std::size_t count = std::min(maxModelSamples, audio.size() - start);
         LogProbs window = logProbsOfWindow(audio.subspan(start, count));
-        if (start == 0) {
-            if (!(window.frameDuration > 0)) return {};
-            result.frameDuration = window.frameDuration;
-            overlap =
-                std::size_t(double(chunkOverlapSamples) / ASRConstants::sampleRate / window.frameDuration);
-        }
-        stitch(result.rows, std::move(window.rows), overlap);
+        if (start == 0) result.frameDuration = window.frameDuration;
+        if (!(result.frameDuration > 0)) return {};
+        // Counted from the beginning each time: windows aren't a whole number of frames apart.
+        const double firstRow = std::round(double(start) / ASRConstants::sampleRate / result.frameDuration);
+        stitch(result.rows, std::move(window.rows),
+               std::size_t(std::max(0.0, double(result.rows.size()) - firstRow)));
         if (start + count == audio.size()) break;
     }
     return result;

@@ -67,13 +67,14 @@ bool RescoringPass::wouldPropose(Search search) {
 std::optional<RescoringPass::Term> RescoringPass::usable(const CustomVocabularyTerm& term) const {
     const int length = int(platform::text::characterCount(term.text));
     const std::span<const int> tokens = ctcTokensOf(term);
-    if (length < rescorer_.vocabulary().minTermLength || tokens.empty()) return std::nullopt;
+    const Forms& forms = rescorer_.formsOf(term);
+    if (length < rescorer_.vocabulary().minTermLength || tokens.empty() || forms.empty()) return std::nullopt;
     return Term{term,
                 tokens,
                 length,
                 VocabularyText::lexicalForm(term.text),
                 term.minSimilarity.value_or(comparison_.minSimilarity),
-                rescorer_.formsOf(term)};
+                forms};
 }
 
 RescoringPass::Likeness RescoringPass::mostSimilar(const Forms& forms, FormKind kind,

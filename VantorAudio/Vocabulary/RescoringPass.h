@@ -76,7 +76,7 @@ private:
     };
     enum class FormKind { any, oneWord, severalWords };
 
-    /// Nothing for a term that is too short or has no tokens.
+    /// Nothing for a term that is too short, or has no tokens or no letters.
     std::optional<Term> usable(const CustomVocabularyTerm& term) const;
     static Likeness mostSimilar(const Forms& forms, FormKind kind, std::u32string_view letters);
 

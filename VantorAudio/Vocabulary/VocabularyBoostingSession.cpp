@@ -91,7 +91,7 @@ float VocabularyBoostingSession::minSimilarity() const {
 std::optional<RescoreOutput> VocabularyBoostingSession::rescore(const std::string& text,
                                                                 std::span<const TokenTiming> tokenTimings,
                                                                 std::span<const float> audioSamples) const {
-    if (tokenTimings.empty() || audioSamples.empty()) return std::nullopt;
+    if (tokenTimings.empty() || audioSamples.empty() || vocabulary().terms.empty()) return std::nullopt;
     CtcKeywordSpotter::SpotKeywordsResult spotted;
     try {
         spotted = rescorer_.spotter().spotKeywordsWithLogProbs(audioSamples, vocabulary());

@@ -230,6 +230,9 @@ TEST_F(RescoringTest, WhatWasMisheardGivesWayToWhatWasSaid) {
     const auto output = rescorer(termsOf({"Anna", "Monday", "please"}))
                             .ctcTokenRescore("", transcript, comparison(say(written)));
     EXPECT_FALSE(output.wasModified);
+    // A term without letters takes nobody's place, even when it is heard.
+    EXPECT_FALSE(
+        rescorer(termsOf({"   "})).ctcTokenRescore("", transcript, comparison(say({"   "}))).wasModified);
 }
 
 TEST_F(RescoringTest, EveryProposalIsAccountedFor) {

@@ -68,8 +68,9 @@ public:
         symbol_->setSymbol(isGranted ? Symbol::checkmarkCircleFilled : Symbol::exclamationCircle,
                            isGranted ? Colour::done : Colour::act);
         text_->setHelp(textOf(state));
+        // No desktop has a page for this: only another try tells.
         request_->setText(
-            plainForButton(state == PermissionState::denied ? L::openSystemSettings() : L::requestAccess()));
+            plainForButton(state == PermissionState::denied ? L::checkAgain() : L::requestAccess()));
         request_->setVisible(!isGranted);
     }
 

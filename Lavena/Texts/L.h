@@ -283,7 +283,6 @@ inline constexpr Text permissions{"Uprawnienia systemowe", "System permissions"}
 inline constexpr Text microphone{"Mikrofon (Twój głos)", "Microphone (your voice)"};
 inline constexpr Text screenAudio{"Dźwięk systemowy (głos rozmówców)", "System audio (other participants)"};
 inline constexpr Text requestAccess{"Poproś o dostęp", "Request access"};
-inline constexpr Text openSystemSettings{"Otwórz Ustawienia systemowe", "Open System Settings"};
 inline constexpr Text restartHint{
     "Po nadaniu zgody uruchom Lavenę ponownie.",
     "After granting permission, restart Lavena.",
@@ -309,7 +308,6 @@ inline constexpr Text launchAtLoginApproval{
     "System czeka na zatwierdzenie w ustawieniach programów uruchamianych po zalogowaniu.",
     "The system is waiting for approval in its settings for programs that start at login.",
 };
-inline constexpr Text openLoginItems{"Otwórz ustawienia", "Open Settings"};
 inline constexpr Text menuBarIcon{"Ikona w zasobniku systemowym", "System tray icon"};
 inline constexpr Text recordingIndicator{"Podczas transkrypcji", "While transcribing"};
 inline constexpr Text recordingIndicatorHelp{

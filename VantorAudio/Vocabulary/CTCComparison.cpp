@@ -68,12 +68,17 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
         return result;
     }
     const int margin = wholeFrames(marginSeconds / frameDuration);
-    const float original =
-        spotter_
-            .ctcWordSpotConstrained(logProbs, originalTokens,
+    const auto scoreOf = [&](std::span<const int> wordTokens) {
+        return spotter_
+            .ctcWordSpotConstrained(logProbs, wordTokens,
                                     wholeFrames(candidate.spanStartTime / frameDuration) - margin,
                                     wholeFrames(candidate.spanEndTime / frameDuration) + margin)
             .score;
+    };
+    // Signs around the words may be unknown to the CTC model, or not heard by it: no fault of the words.
+    const std::vector<int> bareTokens =
+        ctcTokenizer_.encode(VocabularyText::withoutOuterPunctuation(candidate.originalPhrase));
+    const float original = std::max(scoreOf(originalTokens), scoreOf(bareTokens));
 
     float boost = config_.adaptiveCbw(cbw, int(tokens.size()));
     if ((window.createsAdjacentDuplicate && !Rescoring::isTextSupportedRepetition(candidate)) ||

@@ -30,14 +30,6 @@ bool isOuterPunctuation(char32_t codePoint) {
     return codepoints::isPunctuation(codePoint) && codePoint != '\'' && codePoint != U'’';
 }
 
-std::string withoutOuterPunctuation(std::string_view source) {
-    const std::u32string letters = utf8::codePoints(source);
-    const auto begin = std::ranges::find_if_not(letters, isOuterPunctuation);
-    const auto end =
-        std::find_if_not(letters.rbegin(), std::make_reverse_iterator(begin), isOuterPunctuation);
-    return utf8::fromCodePoints({begin, end.base()});
-}
-
 template<class Characters>
 bool isIn(const Characters& set, std::string_view character) {
     return std::ranges::find(set, character) != set.end();
@@ -151,6 +143,14 @@ std::vector<std::string_view> words(std::string_view source) {
     std::vector<std::string_view> pieces = text::split(source, " ");
     std::erase(pieces, "");
     return pieces;
+}
+
+std::string withoutOuterPunctuation(std::string_view source) {
+    const std::u32string letters = utf8::codePoints(source);
+    const auto begin = std::ranges::find_if_not(letters, isOuterPunctuation);
+    const auto end =
+        std::find_if_not(letters.rbegin(), std::make_reverse_iterator(begin), isOuterPunctuation);
+    return utf8::fromCodePoints({begin, end.base()});
 }
 
 std::string preservingPossessive(std::string_view replacement, std::string_view original) {

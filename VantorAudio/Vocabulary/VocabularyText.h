@@ -53,6 +53,9 @@ bool isCanonicalMatch(std::string_view lexical, std::string_view canonicalKey);
 std::string joinedWords(std::span<const std::string> words);
 std::vector<std::string_view> words(std::string_view text); ///< between spaces
 
+/// Apostrophes stay.
+std::string withoutOuterPunctuation(std::string_view text);
+
 /// "acme's" gives way to "Acme's".
 std::string preservingPossessive(std::string_view replacement, std::string_view original);
 /// "(acme)," gives way to "(Acme),".

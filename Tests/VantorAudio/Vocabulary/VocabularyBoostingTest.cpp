@@ -106,6 +106,16 @@ TEST_F(VocabularyBoosting, MendsWhatWasMisheardAndLeavesTheRestAlone) {
     }
 }
 
+TEST_F(VocabularyBoosting, SignsThatAreNotHeardCostAWordNothing) {
+    const std::vector<float> samples = recording("en-meeting.wav");
+    const VocabularyBoostingSession session(vocabularyOf({"meetings"}), ctcModels());
+    for (const char* sign : {"", ",", "”", "…", ";"}) {
+        std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
+        tokens.at(1).token += sign;
+        EXPECT_EQ(session.rescore("", tokens, samples), std::nullopt) << sign;
+    }
+}
+
 TEST_F(VocabularyBoosting, MendsWhatLooksLikeNothingIfItIsHeard) {
     const std::vector<float> samples = recording("en-boost.wav");
     std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;

@@ -1,5 +1,6 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioCoreMLBackbone.h"
 
+#include "Tests/VantorAudio/AudioLanguageModel/ScriptedNetwork.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 
 #include <gmock/gmock.h>
@@ -22,18 +23,8 @@ constexpr int hidden = 3, headDim = 4, cacheLength = 80, fifo = 7, window = 5;
 constexpr int mostAnswers = 97;
 constexpr double fullTheta = 1e4, slidingTheta = 2500;
 
-void declare(std::map<std::string, platform::MLFeatureDescription>& features, const char* name,
-             MLMultiArray::Shape shape, MLMultiArrayDataType type = MLMultiArrayDataType::float16) {
-    features[name].multiArrayConstraint =
-        platform::MLMultiArrayConstraint{.shape = std::move(shape), .dataType = type};
-}
-
-MLModel::Features features(std::map<std::string, platform::MLFeatureValue> values) {
-    return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(values));
-}
-
-/// Remembers its rows with their positions, and answers with a number made of all rows that it sees and how
-/// far away they are. So a wrong slot, mask or position gives another answer.
+/// Remembers its rows with their positions, and answers with a number made of its own position, all rows that
+/// it sees and how far away they are. So a wrong slot, mask or position gives another answer.
 MLModel stage(int q, int span, bool slides) {
     const int columns = slides ? fifo + q : span;
     const char *const cosName = slides ? "cos_s" : "cos_g", *const sinName = slides ? "sin_s" : "sin_g",
@@ -66,7 +57,7 @@ MLModel stage(int q, int span, bool slides) {
                 }
                 const MLMultiArray h({1, q, hidden}, MLMultiArrayDataType::float16);
                 for (int i = 0; i < q; ++i) {
-                    float sum = 0;
+                    float sum = cache[(first + i) * 2 + 1];
                     for (int column = 0; column < columns; ++column) {
                         const float hiding = mask[std::size_t(i * columns + column)];
                         EXPECT_TRUE(hiding == 0 || hiding == -30000);
@@ -84,7 +75,7 @@ MLModel stage(int q, int span, bool slides) {
 std::vector<int> answers(const std::vector<int>& rows, int reach) {
     std::vector<int> result;
     for (int i = 0; i < int(rows.size()); ++i) {
-        int sum = 0;
+        int sum = i;
         for (int j = std::max(0, i - reach + 1); j <= i; ++j) sum += (rows[std::size_t(j)] + 1) * (i - j + 1);
         result.push_back(sum % mostAnswers);
     }

@@ -2,6 +2,7 @@
 
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/VantorAudio/AudioLanguageModel/ScriptedNetwork.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 
 #include <fmt/format.h>
@@ -21,19 +22,9 @@ using Case = LFM3AudioError::Case;
 
 namespace {
 
-constexpr int hidden = LFM3AudioConfig::hiddenSize, cacheLength = 1000;
+constexpr int hidden = LFM3AudioConfig::hiddenSize, cacheLength = 1200;
 constexpr int rowSamples = 1280; ///< of sound that the encoder makes one row of
 constexpr std::int32_t firstWord = 1000, turnEnd = 125014;
-
-void declare(std::map<std::string, platform::MLFeatureDescription>& features, const char* name,
-             MLMultiArray::Shape shape, MLMultiArrayDataType type = MLMultiArrayDataType::float16) {
-    features[name].multiArrayConstraint =
-        platform::MLMultiArrayConstraint{.shape = std::move(shape), .dataType = type};
-}
-
-MLModel::Features features(std::map<std::string, platform::MLFeatureValue> values) {
-    return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(values));
-}
 
 int loudestBand(std::span<const float> mel, std::int64_t frames, std::int64_t frame) {
     int loudest = 0;
@@ -55,12 +46,13 @@ MLModel encoder(int rows, const std::function<void()>& beforeCall) {
     declare(inputs, "mask", {1, rows, rows + 31});
     for (const char* state : {"conv", "k", "v"}) {
         declare(inputs, state, {1});
-        declare(description.outputDescriptionsByName, (std::string(state) + "_out").c_str(), {1});
+        declare(description.outputDescriptionsByName, std::string(state) + "_out", {1});
     }
     declare(description.outputDescriptionsByName, "emb", {1, rows, hidden});
     return {description, [=](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                 beforeCall();
-                const std::vector<float> mel = input.multiArray("mel")->toFloats();
+                const std::vector<float> mel = input.multiArray("mel")->toFloats(),
+                                         isSound = input.multiArray("m1")->toFloats();
                 int before = int(input.multiArray("conv")->toFloats()[0]);
                 const MLMultiArray emb({1, rows, hidden}, MLMultiArrayDataType::float16),
                     none({1}, MLMultiArrayDataType::float16), state = none.copy();
@@ -68,7 +60,7 @@ MLModel encoder(int rows, const std::function<void()>& beforeCall) {
                     const int band = loudestBand(mel, frames, 8 + 8 * row + 4);
                     emb.data<Float16>()[row * hidden] = -1; // sound
                     emb.data<Float16>()[row * hidden + 1] = Float16(float(band == before ? 0 : band));
-                    before = band;
+                    if (isSound[std::size_t(4 * row + 6)] == 1) before = band;
                 }
                 state.fill(before);
                 return features({{"emb", emb}, {"conv_out", state}, {"k_out", none}, {"v_out", none}});
@@ -76,8 +68,8 @@ MLModel encoder(int rows, const std::function<void()>& beforeCall) {
 }
 
 /// Says, after sound, each tone of it that it hasn't said yet, then ends its turn. All that it knows is in
-/// the slots that it may see.
-MLModel decoder(int q) {
+/// the slots that it may see. `isEndless` makes it talk on and on.
+MLModel decoder(int q, const bool& isEndless) {
     platform::MLModelDescription description;
     auto& inputs = description.inputDescriptionsByName;
     declare(inputs, "x", {1, q, hidden});
@@ -85,36 +77,37 @@ MLModel decoder(int q) {
     declare(inputs, "write_pos", {1}, MLMultiArrayDataType::int32);
     declare(description.outputDescriptionsByName, "h", {1, q, hidden});
     declare(description.stateDescriptionsByName, "cache", {cacheLength, 2});
-    return {description,
-            [=](const platform::MLFeatureProvider& input, const platform::MLState* state, const auto&) {
-                const MLMultiArray x = *input.multiArray("x"), masks = *input.multiArray("mask_g");
-                float* const cache = state->multiArray("cache").data<float>();
-                const int first = input.multiArray("write_pos")->toInts()[0];
-                for (int row = 0; row < q; ++row)
-                    for (int i = 0; i < 2; ++i)
-                        cache[(first + row) * 2 + i] = x.data<Float16>()[row * hidden + i];
-                const Float16* const mask = masks.data<Float16>() + (q - 1) * cacheLength;
-                std::vector<int> heard;
-                std::size_t said = 0;
-                bool wasSound = false;
-                for (int slot = 0; slot < cacheLength; ++slot) {
-                    if (mask[slot] != 0) continue;
-                    const float* const row = cache + slot * 2;
-                    const bool isSound = row[0] == -1;
-                    if (isSound && !wasSound) {
-                        heard.clear();
-                        said = 0;
-                    }
-                    wasSound = isSound;
-                    if (isSound && row[1] > 0) heard.push_back(int(row[1]));
-                    if (row[0] == 1) ++said; // the thousands of a word
+    return {
+        description, [=, &isEndless](const platform::MLFeatureProvider& input, const platform::MLState* state,
+                                     const auto&) {
+            const MLMultiArray x = *input.multiArray("x"), masks = *input.multiArray("mask_g");
+            float* const cache = state->multiArray("cache").data<float>();
+            const int first = input.multiArray("write_pos")->toInts()[0];
+            for (int row = 0; row < q; ++row)
+                for (int i = 0; i < 2; ++i)
+                    cache[(first + row) * 2 + i] = x.data<Float16>()[row * hidden + i];
+            const Float16* const mask = masks.data<Float16>() + (q - 1) * cacheLength;
+            std::vector<int> heard;
+            std::size_t said = 0;
+            bool wasSound = false;
+            for (int slot = 0; slot < cacheLength; ++slot) {
+                if (mask[slot] != 0) continue;
+                const float* const row = cache + slot * 2;
+                const bool isSound = row[0] == -1;
+                if (isSound && !wasSound) {
+                    heard.clear();
+                    said = 0;
                 }
-                const int next = said < heard.size() ? firstWord + heard[said] : turnEnd;
-                const MLMultiArray h({1, q, hidden}, MLMultiArrayDataType::float16);
-                h.data<Float16>()[(q - 1) * hidden] = Float16(float(next / 1000));
-                h.data<Float16>()[(q - 1) * hidden + 1] = Float16(float(next % 1000));
-                return features({{"h", h}});
-            }};
+                wasSound = isSound;
+                if (isSound && row[1] > 0) heard.push_back(int(row[1]));
+                if (row[0] == 1) ++said; // the thousands of a word
+            }
+            const int next = isEndless ? firstWord : said < heard.size() ? firstWord + heard[said] : turnEnd;
+            const MLMultiArray h({1, q, hidden}, MLMultiArrayDataType::float16);
+            h.data<Float16>()[(q - 1) * hidden] = Float16(float(next / 1000));
+            h.data<Float16>()[(q - 1) * hidden + 1] = Float16(float(next % 1000));
+            return features({{"h", h}});
+        }};
 }
 
 MLModel head() {
@@ -135,6 +128,7 @@ protected:
     const platform::TemporaryFolder folder;
     std::function<void()> beforeEncoding = [] {};
     int preparations = 0;
+    bool isEndless = false;
     LFM3AudioManager recognizer{models()};
 
     LFM3AudioModels models() {
@@ -154,9 +148,9 @@ protected:
         return {.config = config,
                 .embedding = embedding(),
                 .tokenizerFile = tokenizer(),
-                .stages = {{"0:d", decoder(1)},
-                           {"0:p13", [this] { return ++preparations, decoder(13); }},
-                           {"0:p16", decoder(16)}},
+                .stages = {{"0:d", decoder(1, isEndless)},
+                           {"0:p13", [this] { return ++preparations, decoder(13, isEndless); }},
+                           {"0:p16", decoder(16, isEndless)}},
                 .head = head(),
                 .encoder = {encoderOf(12), encoderOf(96), encoderOf(375)}};
     }
@@ -255,14 +249,15 @@ TEST_F(LFM3AudioManagerTest, WritesDownRecordingsOfAnyLength) {
 }
 
 TEST_F(LFM3AudioManagerTest, ALiveSessionHearsWhatARecordingHears) {
-    // 40 s: the decoder begins anew after 31 chunks of 12 rows. One tone lasts from chunk to chunk.
+    // 100 s: more than the decoder can remember, which begins anew after 31 chunks of 12 rows. Some tones
+    // last from chunk to chunk.
     std::vector<Tone> tones;
     std::vector<int> pitches;
-    for (int row = 10; row < 490; row += 20) {
+    for (int row = 10; row < 1240; row += 20) {
         pitches.push_back(row / 20 % 9 + 1);
         tones.push_back({row, 5, pitches.back()});
     }
-    const std::vector<float> sound = soundOf(500, tones);
+    const std::vector<float> sound = soundOf(1250, tones);
     for (const std::size_t piece : {1234, 100'000}) {
         recognizer.startLiveTranscription();
         EXPECT_EQ(preparations, 1);
@@ -339,4 +334,13 @@ TEST_F(LFM3AudioManagerTest, AFailedPushKeepsTheSessionAndAFailedEndDoesNot) {
     EXPECT_EQ(failure([&] { recognizer.finishLiveTranscription(); }), Case::processingFailed);
     beforeEncoding = [] {};
     EXPECT_EQ(recognizer.transcribe(soundOf(5, {{1, 2, 6}})).text, textOf({6}));
+}
+
+TEST_F(LFM3AudioManagerTest, AModelThatTalksOnAndOnIsCutShort) {
+    isEndless = true;
+    EXPECT_EQ(recognizer.transcribe(soundOf(12, {})).tokenCount, 1024);
+    const auto words = [](const std::string& text) { return std::count(text.begin(), text.end(), '0'); };
+    recognizer.startLiveTranscription();
+    EXPECT_EQ(words(recognizer.appendLiveAudio(soundOf(25, {}))), 2 * 48);
+    EXPECT_EQ(words(recognizer.finishLiveTranscription()), 2 * 48 + 96);
 }

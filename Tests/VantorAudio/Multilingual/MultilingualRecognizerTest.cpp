@@ -1,0 +1,435 @@
+#include "VantorAudio/Multilingual/StreamingNemotronMultilingualAsrManager.h"
+
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Log.h"
+#include "Tests/Support/Environment.h"
+#include "Tests/Support/Resources.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <atomic>
+
+using namespace vantor;
+using enum NemotronNetwork;
+using platform::MLFeatureProvider;
+using platform::MLMultiArray;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Manager = StreamingNemotronMultilingualAsrManager;
+using Shape = MLMultiArray::Shape;
+
+namespace {
+
+constexpr int blank = 200, tag = 190;
+constexpr std::size_t chunkLength = 17920;
+constexpr Manager::Tuning withoutRescue{.blankRescueEnabled = false};
+
+/// Networks that agree with each other: whichever way they are asked, a frame holds the same tokens after the
+/// same past. They refuse memory that isn't what they gave before.
+class Script {
+public:
+    /// Tokens below 10 by frame, as "run of the encoder, from 1" * 100 + "frame". Ten of them never end.
+    std::map<int, std::vector<int>> words;
+    std::atomic<int> encoderRuns = 0, steps = 0;
+    std::function<void(int run)> beforeEncoding = [](int) {};
+    std::function<void(int frame)> beforeStep = [](int) {};
+    bool isStateful = false;
+
+    SharedNemotronMultilingualModels models(const std::set<NemotronNetwork>& wanted) {
+        SharedNemotronMultilingualModels models;
+        models.config.melFeatures = 4;
+        models.config.encoderDim = 3;
+        models.config.decoderLayers = models.config.decoderHidden = 1;
+        models.config.cacheChannelShape = models.config.cacheTimeShape = {1, 2};
+        models.config.vocabSize = models.config.blankIdx = blank;
+        models.config.langTagTokenIds = {tag};
+        const platform::TemporaryFolder folder;
+        std::string vocabulary = R"({"190": "<de-DE>", "199": "▁.")";
+        for (int i = 0; i < 30; ++i) vocabulary += fmt::format(R"(, "{}": "▁w{}")", i, i);
+        platform::files::write(folder / "tokenizer.json", vocabulary + "}");
+        models.tokenizer = std::make_shared<NemotronMultilingualTokenizer>(folder / "tokenizer.json",
+                                                                           models.config.langTagTokenIds);
+        models.networks.emplace(encoder, encoderModel());
+        for (const NemotronNetwork network : wanted) models.networks.emplace(network, stepModel(network));
+        return models;
+    }
+
+private:
+    using Given = std::map<std::string, platform::MLFeatureValue>;
+    static platform::MLModel::Features features(Given values) {
+        return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(values));
+    }
+    static MLMultiArray at(const MLFeatureProvider& input, const char* name, const Shape& shape) {
+        const auto array = input.multiArray(name);
+        if (!array) throw std::runtime_error(std::string("no ") + name);
+        EXPECT_EQ(array->shape(), shape) << name;
+        return *array;
+    }
+
+    platform::MLModel encoderModel() {
+        platform::MLModelDescription description;
+        platform::MLFeatureDescription memory;
+        memory.multiArrayConstraint = platform::MLMultiArrayConstraint{{1}};
+        if (isStateful) description.stateDescriptionsByName["memory"] = memory;
+        // With a backing of its own: who keeps the frames too long reads the next ones.
+        memory.multiArrayConstraint = platform::MLMultiArrayConstraint{{1, 3, 14}};
+        description.outputDescriptionsByName["encoded"] = memory;
+        return {description,
+                [this](const MLFeatureProvider& input, const platform::MLState* state, const auto&) {
+                    const int run = ++encoderRuns;
+                    beforeEncoding(run);
+                    const MLMultiArray mel = at(input, "mel", {1, 4, 121});
+                    EXPECT_EQ(at(input, "mel_length", {1})[0], 121);
+                    // The memory counts the chunks since the beginning, and so does whoever hears them.
+                    const MLMultiArray past =
+                        state ? state->multiArray("memory") : at(input, "cache_channel", {1, 2});
+                    const int heard = int(past[0]) + 1;
+                    EXPECT_EQ(mel[0] == 0, heard == 1) << "the chunk before is heard too";
+                    const MLMultiArray next = past.copy();
+                    next.set(0, heard);
+                    if (state) past.set(0, heard);
+                    const MLMultiArray encoded({1, 3, 14}, platform::MLMultiArrayDataType::float32);
+                    const MLMultiArray projected({1, 14, 640}, platform::MLMultiArrayDataType::float16);
+                    for (int frame = 0; frame < 14; ++frame) {
+                        const int place = (byRun ? run : heard) * 100 + frame;
+                        encoded.set({0, 0, frame}, place);
+                        projected.set({0, frame, 0}, place);
+                    }
+                    Given output{{"encoded", encoded},
+                                 {"encoder_proj", projected},
+                                 {"cache_len_out", at(input, "cache_len", {1})}};
+                    if (!state) {
+                        output.emplace("cache_channel_out", next);
+                        output.emplace("cache_time_out", at(input, "cache_time", {1, 2}));
+                    }
+                    return features(std::move(output));
+                }};
+    }
+
+    /// What a frame holds after a token. How many came before shows in the tens.
+    int choose(int place, int lastToken, int count) const {
+        const auto frame = words.find(place);
+        if (frame == words.end()) return blank;
+        const auto& list = frame->second;
+        if (list[0] >= 30) return lastToken == list[0] ? blank : list[0];
+        const auto last = std::ranges::find(list, lastToken < 30 ? lastToken % 10 : -1);
+        std::size_t next = last == list.end() ? 0 : std::size_t(last - list.begin()) + 1;
+        if (list.size() == 10) next %= 10;
+        return next < list.size() ? list[next] + 10 * (count % 3) : blank;
+    }
+    static MLMultiArray scores(int rows, const std::vector<int>& chosen) {
+        const MLMultiArray logits({1, rows, 1, blank + 1}, platform::MLMultiArrayDataType::float32);
+        for (std::size_t i = 0; i < chosen.size(); ++i) logits.set({0, std::int64_t(i), 0, chosen[i]}, 5);
+        return logits;
+    }
+
+    platform::MLModel stepModel(NemotronNetwork network) {
+        platform::MLModelDescription description;
+        platform::MLFeatureDescription port;
+        if (network == jointNoEncProjBatched) {
+            port.multiArrayConstraint = platform::MLMultiArrayConstraint{{1, 4, 640}};
+            description.inputDescriptionsByName["encoder_proj"] = port;
+        }
+        return {description, [this, network](const MLFeatureProvider& input, const auto*, const auto&) {
+                    if (network == joint) {
+                        const MLMultiArray past = at(input, "decoder", {1, 2, 1});
+                        const int place = int(at(input, "encoder", {1, 3, 1})[0]);
+                        beforeStep(place);
+                        return features({{"logits", scores(1, {choose(place, int(past[0]), int(past[1]))})}});
+                    }
+                    if (network == jointNoEncProjBatched) {
+                        const MLMultiArray past = at(input, "decoder", {1, 2, 1});
+                        const MLMultiArray frames = at(input, "encoder_proj", {1, 4, 640});
+                        std::vector<int> chosen;
+                        for (int i = 0; i < 4; ++i)
+                            chosen.push_back(choose(int(frames[{0, i, 0}]), int(past[0]), int(past[1])));
+                        return features({{"logits", scores(4, chosen)}});
+                    }
+                    ++steps;
+                    const int token = int(at(input, "token", {1, 1})[0]);
+                    EXPECT_EQ(at(input, "token_length", {1})[0], 1);
+                    const MLMultiArray hidden = at(input, "h_in", {1, 1, 1}).copy();
+                    const int count = int(hidden[0]);
+                    hidden.set(0, count + 1);
+                    Given output{{"h_out", hidden}, {"c_out", at(input, "c_in", {1, 1, 1})}};
+                    if (network == decoder) {
+                        output.emplace("decoder_out",
+                                       MLMultiArray::ofFloats({1, 2, 1}, {float(token), float(count)}));
+                        return features(std::move(output));
+                    }
+                    const int place =
+                        int(network == decoderJointNoEncProj ? at(input, "encoder_proj", {1, 1, 640})[0]
+                                                             : at(input, "encoder", {1, 3, 1})[0]);
+                    beforeStep(place);
+                    const int chosen = choose(place, token, count);
+                    if (network == decoderJointArgmax)
+                        output.emplace("token_id", MLMultiArray::ofInts({1}, {chosen}));
+                    else
+                        output.emplace("logits", scores(1, {chosen}));
+                    return features(std::move(output));
+                }};
+    }
+
+public:
+    bool byRun = false; ///< words are told by the encoder's runs, not by the chunks since its beginning
+};
+
+std::vector<float> sound(std::size_t length = chunkLength, float level = 0.1f) {
+    std::vector<float> samples(length);
+    for (std::size_t i = 0; i < length; ++i) samples[i] = i % 2 ? level : -level;
+    return samples;
+}
+std::vector<float> quietAround(std::size_t windows, std::size_t from, std::size_t to) {
+    std::vector<float> samples(windows * 1280);
+    const std::vector<float> loud = sound((to - from) * 1280);
+    std::ranges::copy(loud, samples.begin() + std::ptrdiff_t(from * 1280));
+    return samples;
+}
+
+/// Tokens with the frames in which they began.
+std::vector<std::pair<int, int>> frames(const std::vector<TokenTiming>& timings) {
+    std::vector<std::pair<int, int>> result;
+    for (const TokenTiming& timing : timings)
+        result.emplace_back(timing.tokenId, int(std::lround(timing.startTime / 0.08)));
+    return result;
+}
+
+const std::vector<std::set<NemotronNetwork>> waysOfDecoding{
+    {decoder, joint},
+    {decoderJoint},
+    {decoderJointArgmax},
+    {decoderJointNoEncProj},
+    {decoder, joint, jointNoEncProjBatched},
+    {decoder, joint, jointNoEncProjBatched, decoderJointNoEncProj},
+    {decoder, joint, jointNoEncProjBatched, decoderJointArgmax},
+    {decoder, joint, jointNoEncProjBatched, decoderJoint},
+};
+
+} // namespace
+
+TEST(MultilingualRecognizer, HearsTheSameWhicheverWayItIsQuickest) {
+    std::optional<std::vector<std::pair<int, int>>> expected;
+    for (const auto& way : waysOfDecoding)
+        for (const bool isRescuing : {false, true})
+            for (const char* withoutLookAhead : {"", "0"})
+                for (const char* speculation : {"1", "No"}) {
+                    const test::ScopedEnvironment ahead(
+                        "VANTORAUDIO_DISABLE_TRIPLE_STAGE",
+                        *withoutLookAhead ? std::optional<std::string>(withoutLookAhead) : std::nullopt);
+                    const test::ScopedEnvironment speculative("VANTORAUDIO_ENABLE_SMART_SPECULATIVE",
+                                                              speculation);
+                    Script script;
+                    script.words = {{100, {1}},
+                                    {103, {2, 3}},
+                                    {104, {1, 4, 6}},
+                                    {113, {5}},
+                                    {202, {tag}},
+                                    {203, {7}},
+                                    {300, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
+                                    {301, {3, 8}},
+                                    {313, {4}}};
+                    Manager manager({}, {.blankRescueEnabled = isRescuing});
+                    manager.loadFromShared(script.models(way));
+                    manager.process(sound(3 * chunkLength));
+                    const auto heard = manager.finishWithTokenTimings();
+                    if (!expected) {
+                        expected = frames(heard.timings);
+                        EXPECT_EQ(expected->size(), 21u);
+                        EXPECT_EQ((std::vector(expected->begin(), expected->begin() + 3)),
+                                  (std::vector<std::pair<int, int>>{{1, 0}, {12, 3}, {23, 3}}));
+                        EXPECT_EQ(expected->back().second, 41);
+                    }
+                    EXPECT_EQ(frames(heard.timings), *expected);
+                    EXPECT_EQ(script.encoderRuns, 3);
+                    EXPECT_EQ(manager.lastDecodeStats(), (Manager::DecodeStats{22, "de-DE", 3}));
+                }
+}
+
+TEST(MultilingualRecognizer, AFailedChunkLeavesNoTraceWhenItIsTriedAgain) {
+    struct Fault {
+        int run, frame; ///< of the encoder; in the chunk where a step fails
+    };
+    for (const bool isStateful : {false, true})
+        for (const auto& way : {waysOfDecoding[0], waysOfDecoding[4]})
+            for (const Fault fault : {Fault{2, 0}, Fault{3, 0}, Fault{0, 104}, Fault{0, 207}}) {
+                Script script;
+                script.isStateful = isStateful;
+                script.words = {{100, {1}}, {104, {2, 3}}, {205, {1, 2}}, {207, {5}}, {302, {6}}};
+                bool hasFailed = false;
+                const auto fail = [&](bool now) {
+                    if (now && !std::exchange(hasFailed, true)) throw std::runtime_error("no luck");
+                };
+                script.beforeEncoding = [&](int run) { fail(run == fault.run); };
+                script.beforeStep = [&](int frame) { fail(frame == fault.frame); };
+                Manager manager({}, withoutRescue);
+                manager.loadFromShared(script.models(way));
+                manager.setCustomVocabulary({CustomVocabularyTerm("w29xyz")});
+                EXPECT_THROW(manager.process(sound(3 * chunkLength)), std::runtime_error);
+                manager.process(std::span<const float>());
+                EXPECT_THAT(frames(manager.finishWithTokenTimings().timings),
+                            ElementsAre(std::pair(1, 0), std::pair(12, 4), std::pair(23, 4), std::pair(1, 19),
+                                        std::pair(12, 19), std::pair(25, 21), std::pair(6, 30)))
+                    << isStateful << way.size() << " " << fault.run << " " << fault.frame;
+                EXPECT_EQ(manager.lastDecodeStats().processedChunks, 3);
+            }
+}
+
+TEST(MultilingualRecognizer, SpeechWithoutWordsIsHeardAgain) {
+    struct Case {
+        std::map<int, std::vector<int>> words;
+        int spans, rescues;
+        std::vector<std::pair<int, int>> heard;
+    };
+    const Case cases[]{
+        // The second and third run are the span alone, from frame 2 on; what comes behind its end is moved.
+        {{{203, {1}}, {209, {2}}}, 1, 1, {{1, 5}, {12, 7}}},
+        {{}, 1, 0, {}},
+        {{{104, {3}}, {203, {1}}}, 0, 0, {{3, 4}}},
+        {{{111, {3}}, {203, {1}}}, 0, 0, {{3, 11}}},
+        {{{112, {3}}, {203, {1}}}, 1, 1, {{1, 5}, {3, 12}}},
+        {{{103, {3}}, {203, {1}}}, 1, 1, {{3, 3}, {1, 5}}},
+        {{{106, {199}}, {203, {1}}}, 1, 1, {{1, 5}, {199, 6}}}, // a full stop is no word
+        {{{106, {199}}, {203, {tag}}}, 1, 0, {{199, 6}}},
+    };
+    for (const Case& expected : cases) {
+        Script script;
+        script.byRun = true;
+        script.words = expected.words;
+        Manager manager;
+        manager.loadFromShared(script.models({decoderJoint}));
+        std::vector<std::string> partials;
+        manager.setPartialCallback([&](const std::string& text) { partials.push_back(text); });
+        manager.process(quietAround(14, 5, 7));
+        EXPECT_EQ(manager.detectedBlankSpanCount(), expected.spans);
+        EXPECT_EQ(manager.blankRescueCount(), expected.rescues);
+        EXPECT_EQ(manager.chunkCount(), 1);
+        EXPECT_EQ(frames(manager.getTokenTimings()), expected.heard);
+        const std::string text = manager.finish();
+        ASSERT_FALSE(partials.empty());
+        EXPECT_EQ(partials.back(), text);
+        EXPECT_EQ(manager.lastDecodeStats().processedChunks, 1);
+    }
+}
+
+TEST(MultilingualRecognizer, AFailedRescueIsRepeatedWithItsChunk) {
+    Script script;
+    script.byRun = true;
+    script.words = {{112, {3}}, {203, {1}}, {412, {3}}, {503, {1}}};
+    script.beforeEncoding = [](int run) {
+        if (run == 3) throw std::runtime_error("no luck");
+    };
+    Manager manager;
+    manager.loadFromShared(script.models({decoderJoint}));
+    EXPECT_THROW(manager.process(quietAround(14, 5, 7)), std::runtime_error);
+    EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(3, 12)));
+    manager.process(std::span<const float>());
+    EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 5), std::pair(3, 12)));
+    EXPECT_EQ(manager.blankRescueCount(), 1);
+}
+
+TEST(MultilingualRecognizer, SoundWaitsForWholeChunksAndFinishTakesAll) {
+    Script script;
+    script.words = {{100, {1}}, {200, {2}}, {300, {3}}};
+    Manager manager({}, withoutRescue);
+    EXPECT_THROW(manager.process(sound()), ASRError);
+    EXPECT_THROW(manager.finish(), ASRError);
+    manager.loadFromShared(script.models({decoderJoint}));
+    manager.process(sound(chunkLength - 1));
+    EXPECT_EQ(manager.chunkCount(), 0);
+    manager.process(sound(1));
+    EXPECT_EQ(manager.chunkCount(), 1);
+    platform::AVAudioPCMBuffer buffer({16000, 1}, chunkLength + 1);
+    buffer.setFrameLength(chunkLength + 1);
+    manager.appendAudio(buffer);
+    EXPECT_EQ(manager.finish(), "w1 w12 w23");
+    EXPECT_EQ(manager.finish(), "");
+    EXPECT_EQ(manager.chunkCount(), 3);
+    manager.reset();
+    EXPECT_EQ(manager.chunkCount(), 3);
+    manager.cleanup();
+    EXPECT_THROW(manager.process(sound()), ASRError);
+}
+
+TEST(MultilingualRecognizer, QuietChunksAreSkippedFromTheSecondOn) {
+    Script script;
+    script.words = {{300, {1}}};
+    Manager manager({}, {.vadRmsThreshold = 0.01f, .blankRescueEnabled = false});
+    manager.loadFromShared(script.models({decoderJoint}));
+    std::vector<float> samples = sound(5 * chunkLength);
+    std::fill(samples.begin() + chunkLength, samples.end() - chunkLength, 0.f);
+    manager.process(samples);
+    EXPECT_EQ(manager.vadSkipCount(), 2);
+    EXPECT_EQ(manager.chunkCount(), 5);
+    EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 4 * 14)));
+}
+
+TEST(MultilingualRecognizer, TheChosenLanguageGoesAheadOfTheFirstWord) {
+    Script script;
+    Manager manager({}, withoutRescue);
+    EXPECT_EQ(manager.promptId(), 101);
+    auto models = script.models({decoder, joint});
+    models.config.promptDictionary = {{"de-DE", 7}};
+    manager.loadFromShared(models);
+    manager.setForcedPrefix(true);
+    manager.setLanguage("de-DE");
+    EXPECT_EQ(manager.promptId(), 7);
+    EXPECT_EQ(manager.detectedLanguage(), "de-DE");
+    manager.reset();
+    EXPECT_EQ(manager.detectedLanguage(), "de-DE");
+    manager.setLanguage(std::nullopt);
+    EXPECT_EQ(manager.promptId(), 101);
+}
+
+TEST(MultilingualRecognizer, TidiesTheEndOfAText) {
+    const struct {
+        const char *text, *language, *tidy;
+    } cases[]{{"  hello world ", "en", "Hello world."},
+              {"你好", "zh-CN", "你好。"},
+              {"你好", "ZH", "你好."},
+              {"ok…", "en", "Ok…"},
+              {"   ", "en", "   "}};
+    for (const auto& [text, language, tidy] : cases)
+        EXPECT_EQ(Manager::tidyTerminalPunctuation(text, language), tidy);
+}
+
+TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
+    const platform::TemporaryFolder folder;
+    platform::files::write(folder / "tokenizer.json", R"({"0": "a"})");
+    std::vector<std::string> log;
+    const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
+    Manager manager;
+    EXPECT_THROW(manager.loadModels(folder.path()), ASRError);
+    for (const char* useless : {R"({"chunk_mel_frames": 0})", R"({"total_mel_frames": 5})",
+                                R"({"default_prompt_id": 99999999999})", R"({"encoder_dim": -1})"}) {
+        platform::files::write(folder / "metadata.json", useless);
+        EXPECT_THROW(manager.loadModels(folder.path()), ASRError) << useless;
+        EXPECT_THROW(SharedNemotronMultilingualModels::preloadShared(folder.path()), ASRError) << useless;
+    }
+    platform::files::write(folder / "metadata.json", "{}");
+    platform::files::copy(test::resources() / "speech-mini/MelSpectrogram.mlmodelc",
+                          folder / "encoder.mlmodelc");
+    log.clear();
+    manager.loadModels(folder.path());
+    EXPECT_THAT(
+        log,
+        ElementsAre(HasSubstr("Loading Nemotron multilingual"),
+                    HasSubstr("1120ms chunks, vocab=13087, 128 prompts, default=101"),
+                    HasSubstr("Smart-spec: assets missing (joint_noencproj_batched.mlpackage); falling back"),
+                    HasSubstr("Model warm-up complete"), HasSubstr("loaded successfully (1120ms chunks).")));
+    EXPECT_THROW(manager.process(sound()), ASRError);
+    try {
+        SharedNemotronMultilingualModels::preloadShared(folder.path());
+        ADD_FAILURE();
+    } catch (const ASRError& error) {
+        EXPECT_THAT(error.what(), HasSubstr("No decode path in "));
+    }
+
+    platform::files::copy(folder / "encoder.mlmodelc", folder / "decoder_joint.mlmodelc");
+    EXPECT_TRUE(
+        SharedNemotronMultilingualModels::preloadShared(folder.path()).networks.contains(decoderJoint));
+    platform::files::copy(folder / "encoder.mlmodelc", folder / "joint_noencproj_batched.mlmodelc");
+    EXPECT_THROW(SharedNemotronMultilingualModels::preloadShared(folder.path()), ASRError);
+}

@@ -1,0 +1,114 @@
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
+#include "VantorAudio/Multilingual/SharedNemotronMultilingualModels.h"
+#include "VantorAudio/NemotronStreaming/NemotronMelCache.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+namespace files = platform::files;
+
+TEST(NemotronMultilingualStreamingConfig, ReadsPromptsAndFindsThemForAnySpelling) {
+    const platform::TemporaryFolder folder;
+    const auto read = [&](const char* text) {
+        files::write(folder / "metadata.json", text);
+        return NemotronMultilingualStreamingConfig::fromFile(folder / "metadata.json");
+    };
+    EXPECT_EQ(read("{}"), NemotronMultilingualStreamingConfig());
+    const auto config = read(R"({"chunk_mel_frames": 56, "vocab_size": 4097, "lang_tag_token_ids": [3, 3, 4],
+                                 "prompt_dictionary": {"en": 7, "pt-BR": 9}})");
+    EXPECT_EQ(config.chunkMs, 560);
+    EXPECT_EQ(config.totalMelFrames, 65);
+    EXPECT_EQ(config.blankIdx, 4097);
+    EXPECT_EQ(config.langTagTokenIds, (std::set{3, 4}));
+    const std::pair<const char*, int> ids[]{{"en_US", 7}, {"pt_br", 9}, {"EN", 7}, {"-", 101}, {"", 101}};
+    for (const auto& [language, id] : ids) EXPECT_EQ(config.promptId(language), id) << language;
+}
+
+TEST(NemotronMelCache, StandsInFrontOfTheChunk) {
+    NemotronStreamingConfig config;
+    config.melFeatures = 2;
+    config.totalMelFrames = 5;
+    config.preEncodeCache = 2;
+    using Array = platform::MLMultiArray;
+    const Array chunk = Array::ofFloats({1, 2, 4}, {10, 11, 12, 13, 20, 21, 22, 23});
+    EXPECT_EQ(NemotronMelCache::prepend(Array::ofFloats({1, 2, 1}, {1, 2}), chunk, config).toFloats(),
+              (std::vector<float>{1, 0, 10, 11, 12, 2, 0, 20, 21, 22}));
+    EXPECT_EQ(NemotronMelCache::extract(chunk, config).toFloats(), (std::vector<float>{12, 13, 22, 23}));
+}
+
+TEST(NemotronMultilingualTokenizer, TakesTagsForLanguages) {
+    const platform::TemporaryFolder folder;
+    files::write(folder / "tokenizer.json",
+                 R"({"5": "<en>", "6": "<de>", "10": "▁Hello", "11": "▁", "12": "▁world"})");
+    const NemotronMultilingualTokenizer tokenizer(folder / "tokenizer.json", {5, 6, 7});
+    const auto decode = [&](std::vector<int> ids) { return tokenizer.decode(ids); };
+    EXPECT_EQ(decode({7, 6, 10, 11, 11, 5, 12}), (NemotronMultilingualDecoded{"Hello world", "de"}));
+    EXPECT_EQ(decode({}), NemotronMultilingualDecoded());
+    EXPECT_EQ(tokenizer.langTagTokenId("en"), 5);
+    EXPECT_EQ(tokenizer.langTagTokenId("EN"), std::nullopt);
+}
+
+TEST(NemotronVocabularyBias, FavoursWhatBeginsOrContinuesATerm) {
+    const TokenPieces pieces{{0, "▁k"}, {1, "▁ku"},  {2, "▁Kub"}, {3, "e"},     {4, "er"},    {5, "netes"},
+                             {6, "▁n"}, {7, "▁new"}, {8, "▁y"},   {9, "▁york"}, {10, "<ku>"}, {11, "▁"}};
+    const std::vector terms{CustomVocabularyTerm("kubernetes"), CustomVocabularyTerm("New York", 10.f),
+                            CustomVocabularyTerm("ab"), CustomVocabularyTerm("never", 0.f)};
+    auto bias = *NemotronVocabularyBias::make(terms, pieces, 4.5f);
+    const auto favoured = [&] {
+        std::vector<int> ids;
+        for (const auto& [id, boost] : bias.candidates()) {
+            ids.push_back(id);
+            EXPECT_EQ(boost, 4.5f);
+        }
+        return ids;
+    };
+    using Ids = std::vector<int>;
+    EXPECT_EQ(favoured(), (Ids{1, 2, 7}));
+    bias.observe(2);
+    EXPECT_EQ(favoured(), (Ids{1, 2, 3, 4, 7}));
+    bias.observe(10); // no text
+    bias.observe(4);
+    EXPECT_EQ(favoured(), (Ids{1, 2, 5, 7}));
+    bias.resetMatchState();
+    bias.observe(7);
+    EXPECT_EQ(favoured(), (Ids{1, 2, 7, 8, 9}));
+    EXPECT_FALSE(NemotronVocabularyBias::make(std::span(terms).subspan(2), pieces, 4.5f));
+    EXPECT_TRUE(NemotronVocabularyBias::make(std::vector{CustomVocabularyTerm("東京")}, pieces, 4.5f));
+}
+
+using MultilingualDownload = HubTest;
+
+TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
+    using Shared = SharedNemotronMultilingualModels;
+    const std::string good = R"({"013087": "<blank>", "0": "a"})",
+                      bad = R"({"13087": "<blank>", "+1024": "<blank>"})";
+    server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath),
+               {{"latin/1120ms/metadata.json", "{}"},
+                {"latin/1120ms/tokenizer.json", good},
+                {"latin/1120ms/encoder.mlpackage/Manifest.json", "{}"}});
+    const Shared::Variant variant{.languageCode = "DE_at", .directory = root.path()};
+    const platform::Path folder = Shared::downloadVariant(variant);
+    EXPECT_EQ(folder, root / "nemotron-multilingual/latin/1120ms");
+    EXPECT_FALSE(files::exists(folder / "encoder.mlpackage"));
+    const platform::Path table = folder / "tokenizer.json", aside = folder / "tokenizer.json.corrupt";
+    EXPECT_EQ(files::read(table), good);
+
+    files::write(table, bad);
+    Shared::downloadVariant(variant);
+    EXPECT_EQ(files::read(table), good);
+    EXPECT_FALSE(files::exists(aside));
+
+    files::move(table, aside); // killed in the middle
+    Shared::downloadVariant(variant);
+    EXPECT_EQ(files::read(table), good);
+
+    files::write(table, bad);
+    ModelHub::setOfflineMode(true);
+    Shared::downloadVariant(variant);
+    ModelHub::setOfflineMode(false);
+    EXPECT_EQ(files::read(table), bad) << "better than none";
+    EXPECT_FALSE(files::exists(aside));
+}

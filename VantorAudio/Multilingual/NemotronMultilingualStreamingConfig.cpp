@@ -1,0 +1,90 @@
+#include "VantorAudio/Multilingual/NemotronMultilingualStreamingConfig.h"
+
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+namespace vantor {
+
+NemotronMultilingualStreamingConfig::NemotronMultilingualStreamingConfig() {
+    chunkMelFrames = 112;
+    chunkMs = 1120;
+    totalMelFrames = 121;
+    vocabSize = blankIdx = 13087;
+    cacheChannelShape = {1, 24, 56, 1024};
+}
+
+NemotronMultilingualStreamingConfig
+NemotronMultilingualStreamingConfig::fromFile(const platform::Path& file) {
+    const NemotronMetadata metadata(file, "Invalid multilingual metadata.json format");
+    NemotronMultilingualStreamingConfig config;
+    const auto read = [&](const char* key, std::int64_t& value) { value = metadata.integer(key, value); };
+    read("chunk_mel_frames", config.chunkMelFrames);
+    read("sample_rate", config.sampleRate);
+    read("mel_features", config.melFeatures);
+    // What follows from the chunk's length; one that is no good is refused later.
+    const std::int64_t chunk = std::clamp<std::int64_t>(config.chunkMelFrames, -(1ll << 40), 1ll << 40);
+    config.chunkMs = metadata.integer("chunk_ms", chunk * 10);
+    read("pre_encode_cache", config.preEncodeCache);
+    config.totalMelFrames = metadata.integer("total_mel_frames", chunk + 9);
+    read("vocab_size", config.vocabSize);
+    config.blankIdx = metadata.integer("blank_idx", config.vocabSize);
+    read("encoder_dim", config.encoderDim);
+    read("decoder_hidden", config.decoderHidden);
+    read("decoder_layers", config.decoderLayers);
+    config.cacheChannelShape = metadata.integers("cache_channel_shape", config.cacheChannelShape);
+    config.cacheTimeShape = metadata.integers("cache_time_shape", config.cacheTimeShape);
+    read("num_prompts", config.numPrompts);
+    read("default_prompt_id", config.defaultPromptId);
+    if (const platform::Json* prompts = metadata.json().find("prompt_dictionary");
+        prompts && prompts->object()) {
+        std::map<std::string, std::int64_t> dictionary;
+        bool isWhole = true;
+        for (const auto& [language, id] : *prompts->object()) {
+            isWhole &= id.wholeNumber().has_value();
+            dictionary[language] = id.wholeNumber().value_or(0);
+        }
+        if (isWhole) config.promptDictionary = std::move(dictionary);
+    }
+    for (const std::int64_t id : metadata.integers("lang_tag_token_ids", {}))
+        if (std::in_range<int>(id)) config.langTagTokenIds.insert(int(id));
+    return config;
+}
+
+void NemotronMultilingualStreamingConfig::requireUsable() const {
+    NemotronStreamingConfig::requireUsable();
+    const auto require = [](const char* name, std::int64_t value, std::int64_t least, std::int64_t most) {
+        if (value < least || value > most)
+            throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, value));
+    };
+    constexpr std::int64_t greatest = std::numeric_limits<std::int32_t>::max();
+    require("vocab_size", vocabSize, 0, 1 << 24);
+    require("encoder_dim", encoderDim, 1, 1 << 16);
+    require("default_prompt_id", defaultPromptId, 0, greatest);
+    for (const auto& [language, id] : promptDictionary) require("prompt_dictionary", id, 0, greatest);
+}
+
+std::int64_t NemotronMultilingualStreamingConfig::promptId(const std::optional<std::string>& language) const {
+    if (!language || language->empty()) return defaultPromptId;
+    const std::string code = platform::text::replacing(*language, "_", "-");
+    std::vector<std::string> spellings{*language, code};
+    if (const std::size_t start = code.find_first_not_of('-'); start != code.npos) {
+        const std::size_t end = std::min(code.find('-', start), code.size());
+        const std::string first = platform::text::lowercased(code.substr(start, end - start));
+        if (end + 1 < code.size())
+            spellings.push_back(first + "-" + platform::text::uppercased(code.substr(end + 1)));
+        spellings.push_back(first);
+    }
+    for (const std::string& spelling : spellings)
+        if (const auto found = promptDictionary.find(spelling); found != promptDictionary.end())
+            return found->second;
+    return defaultPromptId;
+}
+
+} // namespace vantor

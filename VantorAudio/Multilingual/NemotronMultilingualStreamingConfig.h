@@ -1,0 +1,31 @@
+#pragma once
+
+#include "VantorAudio/NemotronStreaming/NemotronStreamingConfig.h"
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+
+namespace vantor {
+
+/// The sizes of a set of multilingual streaming models, and how they are told the language.
+struct NemotronMultilingualStreamingConfig : NemotronStreamingConfig {
+    NemotronMultilingualStreamingConfig();
+
+    std::int64_t numPrompts = 128;
+    std::int64_t defaultPromptId = 101;                                  ///< for no or an unknown language
+    std::map<std::string, std::int64_t> promptDictionary{{"auto", 101}}; ///< by language code
+    std::set<int> langTagTokenIds; ///< tokens that only name the language
+
+    /// Throws as NemotronMetadata does.
+    static NemotronMultilingualStreamingConfig fromFile(const platform::Path& metadata);
+    /// As the base's; prompts and widths are looked at too.
+    void requireUsable() const;
+
+    /// Also finds "pt-BR" for "pt_br", and "de" for "de-AT".
+    std::int64_t promptId(const std::optional<std::string>& language) const;
+    bool operator==(const NemotronMultilingualStreamingConfig&) const = default;
+};
+
+} // namespace vantor

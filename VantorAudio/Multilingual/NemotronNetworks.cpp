@@ -1,0 +1,134 @@
+#include "VantorAudio/Multilingual/NemotronNetworks.h"
+
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/Forms.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+namespace vantor::NemotronNetworkFiles {
+
+namespace files = platform::files;
+using platform::MLComputeUnits;
+using platform::Path;
+
+namespace {
+
+const char* stem(NemotronNetwork network) {
+    switch (network) {
+    case NemotronNetwork::encoder:
+        return "encoder";
+    case NemotronNetwork::decoder:
+        return "decoder";
+    case NemotronNetwork::joint:
+        return "joint";
+    case NemotronNetwork::decoderJointArgmax:
+        return "decoder_joint_argmax";
+    case NemotronNetwork::decoderJointNoEncProj:
+        return "decoder_joint_noencproj";
+    case NemotronNetwork::decoderJoint:
+        return "decoder_joint";
+    case NemotronNetwork::jointNoEncProjBatched:
+        break;
+    }
+    return "joint_noencproj_batched";
+}
+
+} // namespace
+
+std::string compiledName(NemotronNetwork network) { return std::string(stem(network)) + ".mlmodelc"; }
+std::string packageName(NemotronNetwork network) { return std::string(stem(network)) + ".mlpackage"; }
+
+std::optional<Path> find(const Path& folder, NemotronNetwork network) {
+    for (const std::string& name : {compiledName(network), packageName(network)})
+        if (files::exists(folder / name)) return folder / name;
+    return std::nullopt;
+}
+
+Path locateModelBundle(const Path& folder, NemotronNetwork network, const AppLogger& logger) {
+    const std::string compiled = compiledName(network), package = packageName(network);
+    const auto found = find(folder, network);
+    if (!found)
+        throw ASRError::processingFailed(
+            fmt::format("Could not find {} or {} in {}", compiled, package, folder.string()));
+    if (found->filename() == compiled) return *found;
+    logger.info("Compiling " + package + " to .mlmodelc (first run only)...");
+    try {
+        platform::MLModel::compileModel(*found, folder / compiled);
+    } catch (const platform::FileError& error) {
+        logger.warning(fmt::format("Could not cache compiled model next to .mlpackage ({}); using temp path.",
+                                   error.what()));
+        return *found; // loads all the same
+    }
+    return folder / compiled;
+}
+
+platform::MLModelConfiguration computeUnitOverride(const std::string& name,
+                                                   const platform::MLModelConfiguration& base,
+                                                   const AppLogger& logger) {
+    static constexpr std::array<std::pair<const char*, MLComputeUnits>, 5> units{
+        {{"CPU", MLComputeUnits::cpuOnly},
+         {"CPU_ONLY", MLComputeUnits::cpuOnly},
+         {"CPU_AND_GPU", MLComputeUnits::cpuAndGPU},
+         {"ALL", MLComputeUnits::all},
+         {"CPU_AND_NE", MLComputeUnits::cpuAndNeuralEngine}}};
+    const auto wish = platform::environment::get(name);
+    if (!wish) return base;
+    const std::string value = platform::text::uppercased(*wish);
+    const auto* found = std::ranges::find(units, value, [](const auto& unit) { return unit.first; });
+    if (found == units.end()) {
+        logger.warning("Unknown value for " + name + ": " + value + "; ignoring");
+        return base;
+    }
+    logger.info(fmt::format("{}={} → MLComputeUnits.{}", name, value, int(found->second)));
+    platform::MLModelConfiguration chosen; // nothing else of the base
+    chosen.computeUnits = found->second;
+    return chosen;
+}
+
+std::optional<platform::MLPredictionOptions> makePredictionOptions(const platform::MLModel& model) {
+    static constexpr std::array loopbackOutputNames{"h_out",          "c_out",         "cache_channel_out",
+                                                    "cache_time_out", "cache_len_out", "mel_cache_out"};
+    platform::MLPredictionOptions options;
+    for (const auto& [name, output] : model.modelDescription().outputDescriptionsByName) {
+        const auto& constraint = output.multiArrayConstraint;
+        if (std::ranges::count(loopbackOutputNames, name) || !constraint || constraint->shape.empty() ||
+            std::ranges::any_of(constraint->shape, [](std::int64_t size) { return size < 1; }))
+            continue;
+        try {
+            options.outputBackings.emplace(name,
+                                           platform::MLMultiArray(constraint->shape, constraint->dataType));
+        } catch (const platform::MLModelError&) { // the model then makes its own, if it can
+        }
+    }
+    return options.outputBackings.empty() ? std::nullopt : std::optional(std::move(options));
+}
+
+std::optional<std::int64_t> batchLength(const NemotronNetworks& networks) {
+    const auto joint = networks.find(NemotronNetwork::jointNoEncProjBatched);
+    if (joint == networks.end()) return std::nullopt;
+    const auto& inputs = joint->second.modelDescription().inputDescriptionsByName;
+    const auto frames = inputs.find("encoder_proj");
+    if (frames == inputs.end() || !frames->second.multiArrayConstraint) return std::nullopt;
+    const auto& shape = frames->second.multiArrayConstraint->shape;
+    return shape.size() >= 2 && shape[1] >= 1 ? std::optional(shape[1]) : std::nullopt;
+}
+
+bool encoderIsStateful(const NemotronNetworks& networks) {
+    const auto encoder = networks.find(NemotronNetwork::encoder);
+    return encoder != networks.end() && !encoder->second.modelDescription().stateDescriptionsByName.empty();
+}
+
+bool hasDecodePath(const NemotronNetworks& networks) {
+    return networks.contains(NemotronNetwork::decoderJoint) ||
+           networks.contains(NemotronNetwork::decoderJointNoEncProj) ||
+           networks.contains(NemotronNetwork::decoderJointArgmax) ||
+           (networks.contains(NemotronNetwork::decoder) && networks.contains(NemotronNetwork::joint));
+}
+
+} // namespace vantor::NemotronNetworkFiles

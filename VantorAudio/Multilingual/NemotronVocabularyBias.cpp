@@ -1,0 +1,138 @@
+#include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
+
+#include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/Utf8.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vantor {
+namespace {
+
+constexpr char32_t wordStart = U'▁';
+
+bool isSyllabic(char32_t c) {
+    return (c >= 0x3040 && c <= 0x30FF) || (c >= 0x3400 && c <= 0x4DBF) || (c >= 0x4E00 && c <= 0x9FFF) ||
+           (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF);
+}
+
+bool isWhiteSpace(std::string_view character) {
+    return platform::codepoints::isWhiteSpace(platform::utf8::first(character));
+}
+
+std::string normalized(std::string_view text) {
+    return platform::text::nfc(platform::text::lowercased(text));
+}
+
+bool isUsable(const std::string& surface) {
+    const auto characters = platform::text::characters(surface);
+    const auto length = std::ranges::count_if(characters, [](auto c) { return !isWhiteSpace(c); });
+    return length >= (std::ranges::any_of(platform::utf8::codePoints(surface), isSyllabic) ? 2 : 3);
+}
+
+std::u32string pieceForm(const std::string& surface) {
+    const std::string text = normalized(surface);
+    const bool hasWordStarts = !isSyllabic(platform::utf8::first(text));
+    std::u32string form;
+    bool startsWord = true;
+    for (const std::string_view character : platform::text::characters(text)) {
+        const bool isSpace = isWhiteSpace(character);
+        if (!isSpace) {
+            if (startsWord && hasWordStarts) form += wordStart;
+            form += platform::utf8::codePoints(character);
+        }
+        startsWord = isSpace;
+    }
+    return form;
+}
+
+} // namespace
+
+std::optional<NemotronVocabularyBias>
+NemotronVocabularyBias::make(std::span<const CustomVocabularyTerm> terms, const TokenPieces& pieces,
+                             float defaultBoost) {
+    std::vector<Entry> entries;
+    for (const CustomVocabularyTerm& term : terms) {
+        const float boost = term.weight && *term.weight <= greatestBoost ? *term.weight : defaultBoost;
+        if (!(boost > 0)) continue;
+        std::vector<std::string> surfaces{term.text};
+        surfaces.insert(surfaces.end(), term.aliases.begin(), term.aliases.end());
+        for (const std::string& surface : surfaces)
+            if (isUsable(surface)) entries.push_back({pieceForm(surface), boost});
+    }
+    if (entries.empty()) return std::nullopt;
+    return NemotronVocabularyBias(std::move(entries), pieces);
+}
+
+NemotronVocabularyBias::NemotronVocabularyBias(std::vector<Entry> entries, const TokenPieces& pieces)
+    : entries_(std::move(entries)) {
+    for (const auto& [id, piece] : pieces) {
+        if (piece.starts_with('<') && piece.ends_with('>')) continue; // no text
+        const std::u32string text = platform::utf8::codePoints(normalized(piece));
+        idsByPiece_[text].push_back(id);
+        pieceById_[id] = text;
+    }
+    for (std::size_t i = 0; i < entries_.size(); ++i) {
+        tailCap_ = std::max(tailCap_, entries_[i].pieceForm.size());
+        std::size_t node = 0;
+        for (const char32_t letter : entries_[i].pieceForm) {
+            const auto [child, isNew] = trie_[node].children.try_emplace(letter, trie_.size());
+            node = child->second;
+            if (isNew) trie_.emplace_back();
+            trie_[node].entries.push_back(i);
+        }
+        accumulate(entries_[i], 0, freshStart_);
+    }
+}
+
+void NemotronVocabularyBias::accumulate(const Entry& entry, std::size_t offset, Boosts& boosts) const {
+    std::u32string piece;
+    int letters = 0;
+    for (const char32_t letter : std::u32string_view(entry.pieceForm).substr(offset)) {
+        piece += letter;
+        letters += letter != wordStart;
+        // One letter is too little to begin a term with.
+        if (letters == 0 || (letters == 1 && offset == 0 && entry.pieceForm[0] == wordStart)) continue;
+        const auto ids = idsByPiece_.find(piece);
+        if (ids == idsByPiece_.end()) continue;
+        for (const int id : ids->second) {
+            float& boost = boosts.try_emplace(id, entry.boost).first->second;
+            boost = std::max(boost, entry.boost);
+        }
+    }
+}
+
+void NemotronVocabularyBias::observe(int tokenId) {
+    const auto piece = pieceById_.find(tokenId);
+    if (piece == pieceById_.end()) return;
+    tail_ += piece->second;
+    if (tail_.size() > tailCap_) tail_.erase(0, tail_.size() - tailCap_);
+    cached_.reset();
+}
+
+void NemotronVocabularyBias::setMatchState(std::u32string tail) {
+    tail_ = std::move(tail);
+    cached_.reset();
+}
+
+const std::vector<NemotronVocabularyBias::Candidate>& NemotronVocabularyBias::candidates() {
+    if (cached_) return *cached_;
+    Boosts boosts = freshStart_;
+    for (std::size_t start = 0; start < tail_.size(); ++start) {
+        const Node* node = &trie_[0];
+        for (std::size_t i = start; node && i < tail_.size(); ++i) {
+            const auto child = node->children.find(tail_[i]);
+            node = child == node->children.end() ? nullptr : &trie_[child->second];
+        }
+        if (!node) continue;
+        for (const std::size_t entry : node->entries)
+            accumulate(entries_[entry], tail_.size() - start, boosts);
+    }
+    cached_.emplace();
+    for (const auto& [id, boost] : boosts) cached_->push_back({id, boost});
+    return *cached_;
+}
+
+} // namespace vantor

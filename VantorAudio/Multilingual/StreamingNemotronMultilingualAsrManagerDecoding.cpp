@@ -1,0 +1,221 @@
+#include "VantorAudio/Multilingual/StreamingNemotronMultilingualAsrManager.h"
+
+#include "Platform/System/Environment.h"
+#include "Platform/Text/Forms.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vantor {
+
+using Manager = StreamingNemotronMultilingualAsrManager;
+using platform::MLMultiArray;
+using enum NemotronNetwork;
+
+namespace {
+
+constexpr int mostTokensPerFrame = 10;
+constexpr std::int64_t projectionWidth = 640; // what the joint network for several frames takes
+
+/// Values that lie `stride` apart, of any type.
+void copyValues(const MLMultiArray& source, std::int64_t offset, std::int64_t stride, std::span<float> to) {
+    const auto copy = [&](const auto* from) {
+        for (float& value : to) {
+            value = float(from[offset]);
+            offset += stride;
+        }
+    };
+    using enum platform::MLMultiArrayDataType;
+    switch (source.dataType()) {
+    case float16:
+        return copy(source.data<platform::Float16>());
+    case float32:
+        return copy(source.data<float>());
+    case float64:
+        return copy(source.data<double>());
+    case int8:
+        return copy(source.data<std::int8_t>());
+    case int32:
+        return copy(source.data<std::int32_t>());
+    }
+}
+
+/// An array without gaps of that shape: the last step's, where it fits.
+std::span<float> reuse(std::optional<MLMultiArray>& array, const MLMultiArray::Shape& shape) {
+    if (!array || array->shape() != shape) array.emplace(shape, platform::MLMultiArrayDataType::float32);
+    return {array->data<float>(), std::size_t(array->count())};
+}
+
+MLMultiArray require(const platform::MLFeatureProvider& output, const char* name, const char* failure) {
+    auto array = output.multiArray(name);
+    if (!array || array->count() < 1) throw ASRError::processingFailed(failure);
+    return *std::move(array);
+}
+
+/// The joint network hears the first step of what the prediction network gives.
+MLMultiArray firstStep(const MLMultiArray& output, const char* failure) {
+    if (output.shape().size() != 3) throw ASRError::processingFailed(failure);
+    std::optional<MLMultiArray> step;
+    copyValues(output, 0, output.strides()[1], reuse(step, {1, output.shape()[1], 1}));
+    return *std::move(step);
+}
+
+bool allowsSpeculation() {
+    const std::string value = platform::text::lowercased(
+        platform::environment::get("VANTORAUDIO_ENABLE_SMART_SPECULATIVE").value_or(""));
+    return value != "0" && value != "false" && value != "no";
+}
+
+} // namespace
+
+void Manager::decode(const Heard& heard, Decoder& state) {
+    usesFreshTokenInputs_ = platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
+    if (networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder) && heard.encoderProj &&
+        heard.encoderProj->shape()[2] == projectionWidth && allowsSpeculation())
+        return decodeSpeculatively(heard, state);
+    for (std::int64_t frame = 0; frame < heard.encoded.shape()[2]; ++frame)
+        decodeFrame(heard, frame, state, mostTokensPerFrame, false);
+}
+
+/// Asks about several frames at once whether there is anything in them. Most have nothing. In the first that
+/// has, decoding goes on step by step; those behind it are asked again, as they now follow another token.
+void Manager::decodeSpeculatively(const Heard& heard, Decoder& state) {
+    const char* const decoderFailure = "Speculative decoder failed";
+    const char* const jointFailure = "Speculative joint_noencproj_batched failed";
+    const std::int64_t frames = heard.encoded.shape()[2];
+    const Array& projection = *heard.encoderProj;
+    const Array::Shape& strides = projection.strides();
+    std::int64_t start = 0;
+    while (start < frames) {
+        const std::int64_t length = std::min(jointNoEncProjBatchedK_, frames - start);
+        const auto predicted = predict(decoder, tokenInput(state, true));
+        const Array heardSoFar = require(*predicted, "decoder_out", decoderFailure);
+        const Array hidden = require(*predicted, "h_out", decoderFailure);
+        const Array cell = require(*predicted, "c_out", decoderFailure);
+
+        const std::span<float> window =
+            reuse(projectionWindow_, {1, jointNoEncProjBatchedK_, projectionWidth});
+        std::ranges::fill(window, 0.f);
+        for (std::int64_t i = 0; i < length; ++i)
+            copyValues(projection, (start + i) * strides[1], strides[2],
+                       window.subspan(std::size_t(i * projectionWidth), projectionWidth));
+        const auto joined =
+            predict(jointNoEncProjBatched, {{"encoder_proj", *projectionWindow_},
+                                            {"decoder", firstStep(heardSoFar, decoderFailure)}});
+        const Array logits = require(*joined, "logits", jointFailure);
+        if (logits.shape().size() < 3 || logits.shape()[1] < length)
+            throw ASRError::processingFailed(jointFailure);
+
+        scores_.resize(std::size_t(logits.shape().back()));
+        const auto blank = int(config_.blankIdx);
+        int token = blank;
+        std::int64_t hit = start;
+        for (; hit < start + length; ++hit) {
+            const std::int64_t row = (hit - start) * logits.strides()[1];
+            if (logits.dataType() == platform::MLMultiArrayDataType::float32 &&
+                logits.strides().back() == 1) {
+                token = selectToken({logits.data<float>() + row, scores_.size()});
+            } else {
+                copyValues(logits, row, logits.strides().back(), scores_);
+                token = selectToken(scores_);
+            }
+            if (token != blank) break;
+        }
+        ++specWindowsTotal_;
+        ++(token == blank ? specWindowsAllBlank_ : specWindowsHitNonBlank_);
+        start = hit;
+        if (token == blank) continue;
+        emit(token, hit);
+        state = {token, hidden, cell};
+        decodeFrame(heard, hit, state, mostTokensPerFrame - 1, true);
+        ++start;
+    }
+}
+
+/// One token after the other, until there is nothing more in the frame. `isDrain`: its first one is known.
+void Manager::decodeFrame(const Heard& heard, std::int64_t frame, Decoder& state, int mostTokens,
+                          bool isDrain) {
+    const Array& encoded = heard.encoded;
+    copyValues(encoded, frame * encoded.strides()[2], encoded.strides()[1],
+               reuse(encoderStep_, {1, encoded.shape()[1], 1}));
+    const bool hasProjection = heard.encoderProj && networks_.contains(decoderJointNoEncProj);
+    if (hasProjection)
+        copyValues(*heard.encoderProj, frame * heard.encoderProj->strides()[1],
+                   heard.encoderProj->strides()[2],
+                   reuse(encoderProjStep_, {1, 1, heard.encoderProj->shape()[2]}));
+    for (int i = 0; i < mostTokens; ++i) {
+        Choice choice = step(state, hasProjection, isDrain);
+        if (choice.token == config_.blankIdx) return;
+        emit(choice.token, frame);
+        state = {choice.token, std::move(choice.hidden), std::move(choice.cell)};
+    }
+}
+
+Manager::Features Manager::tokenInput(const Decoder& state, bool isDrain) const {
+    const bool isFresh = usesFreshTokenInputs_ && !isDrain;
+    const Array token = isFresh ? Array({1, 1}, platform::MLMultiArrayDataType::int32) : tokenInput_;
+    token.data<std::int32_t>()[0] = state.lastToken;
+    return {{"token", token},
+            {"token_length", isFresh ? Array::ofInts({1}, {1}) : tokenLength_},
+            {"h_in", state.hidden},
+            {"c_in", state.cell}};
+}
+
+/// What the frame in `encoderStep_` says after the tokens so far, by the quickest network that can tell.
+Manager::Choice Manager::step(const Decoder& state, bool hasProjection, bool isDrain) {
+    const auto fused = [&](NemotronNetwork network, const char* frameName, const Array& frame,
+                           const char* failure) {
+        Features input = tokenInput(state, isDrain);
+        input.emplace(frameName, frame);
+        const auto output = predict(network, std::move(input));
+        const bool tellsToken = network == decoderJointArgmax;
+        const Array choice = require(*output, tellsToken ? "token_id" : "logits", failure);
+        const Array hidden = require(*output, "h_out", failure), cell = require(*output, "c_out", failure);
+        return Choice{tellsToken ? choice.toInts()[0] : selectToken(choice), hidden, cell};
+    };
+    if (hasProjection)
+        return fused(decoderJointNoEncProj, "encoder_proj", *encoderProjStep_,
+                     isDrain ? "Drain B3+B1 failed" : "B3+B1 fused decoder_joint_noencproj failed");
+    if (networks_.contains(decoderJointArgmax) && !vocabularyBiasPrefersLogits())
+        return fused(decoderJointArgmax, "encoder", *encoderStep_,
+                     isDrain ? "Drain B2 failed" : "Triple-fused decoder_joint_argmax failed");
+    if (networks_.contains(decoderJoint))
+        return fused(decoderJoint, "encoder", *encoderStep_,
+                     isDrain ? "Drain B1 failed" : "Fused decoder_joint failed");
+    if (!networks_.contains(decoder) || !networks_.contains(joint))
+        throw ASRError::processingFailed(
+            "No decode path: need a fused decoder_joint (B1/B3/B2) or bare decoder+joint");
+
+    const char* const decoderFailure = isDrain ? "Drain decoder failed" : "Decoder failed";
+    const auto predicted = predict(decoder, tokenInput(state, isDrain), isDrain);
+    const Array heardSoFar = firstStep(require(*predicted, "decoder_out", decoderFailure), decoderFailure);
+    const Array hidden = require(*predicted, "h_out", decoderFailure);
+    const Array cell = require(*predicted, "c_out", decoderFailure);
+    const auto joined = predict(joint, {{"encoder", *encoderStep_}, {"decoder", heardSoFar}}, isDrain);
+    return {selectToken(require(*joined, "logits", isDrain ? "Drain joint failed" : "Joint failed")), hidden,
+            cell};
+}
+
+int Manager::selectToken(const Array& logits) {
+    if (logits.dataType() == platform::MLMultiArrayDataType::float32 && logits.isContiguous())
+        return selectToken(std::span<const float>(logits.data<float>(), std::size_t(logits.count())));
+    return selectToken(std::span<const float>(logits.toFloats()));
+}
+
+void Manager::emit(int token, std::int64_t frame) {
+    if (vocabularyBias_) vocabularyBias_->observe(token);
+    std::lock_guard lock(mutex_);
+    accumulatedTokenIds_.push_back(token);
+    if (tokenizer_->isTag(token)) {
+        if (!firstDetectedLanguage_) firstDetectedLanguage_ = tokenizer_->language(token);
+        return;
+    }
+    const std::string* piece = tokenizer_->rawToken(token);
+    const double start = double(stream_.frameBase + frame) * ASRConstants::secondsPerEncoderFrame;
+    accumulatedTokenTimings_.push_back(
+        {piece ? *piece : "", token, start, start + ASRConstants::secondsPerEncoderFrame, 1});
+}
+
+} // namespace vantor

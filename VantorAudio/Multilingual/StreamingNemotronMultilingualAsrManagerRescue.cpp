@@ -1,0 +1,195 @@
+#include "VantorAudio/Multilingual/StreamingNemotronMultilingualAsrManager.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Utf8.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace vantor {
+
+using Manager = StreamingNemotronMultilingualAsrManager;
+
+namespace {
+
+constexpr std::size_t windowLength = 1280; // samples; a frame of the encoder
+constexpr std::size_t longestPreRoll = 3 * windowLength;
+constexpr std::size_t longestSpan = 15 * 16000;
+constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
+
+bool containsLexicalContent(std::string_view text) {
+    return std::ranges::any_of(platform::utf8::codePoints(text), platform::codepoints::isAlphanumeric);
+}
+
+} // namespace
+
+bool Manager::rescueActive() const { return tuning_.blankRescueEnabled && tuning_.rescueRmsThreshold > 0; }
+
+/// Looks for stretches of speech: they begin with a loud window and end with the second quiet one in a row.
+void Manager::updateRescueSpans(std::span<const float> chunk, std::int64_t chunkStartFrame) {
+    for (std::int64_t frame = chunkStartFrame; chunk.size() >= windowLength; ++frame) {
+        const std::span<const float> window = chunk.first(windowLength);
+        chunk = chunk.subspan(windowLength);
+        const bool isSpeech = std::sqrt(platform::dotProduct(window, window) / float(windowLength)) >=
+                              tuning_.rescueRmsThreshold;
+        auto& span = rescue_.open;
+        if (isSpeech && !span) {
+            span.emplace();
+            span->startFrame = frame;
+            span->audio = rescue_.preRollTail;
+            span->preRollFrames = std::int64_t(span->audio.size() / windowLength);
+        }
+        if (!span) {
+            auto& tail = rescue_.preRollTail;
+            tail.insert(tail.end(), window.begin(), window.end());
+            if (tail.size() > longestPreRoll) tail.erase(tail.begin(), tail.end() - longestPreRoll);
+            continue;
+        }
+        if (isSpeech) {
+            span->lastSpeechFrame = frame;
+            ++span->speechWindows;
+        }
+        span->silentRun = isSpeech ? 0 : span->silentRun + 1;
+        if (!span->overflowed) span->audio.insert(span->audio.end(), window.begin(), window.end());
+        if (span->audio.size() > longestSpan) {
+            span->overflowed = true;
+            span->audio = {};
+        }
+        if (span->silentRun >= 2) closeSpanAndMaybeRescue();
+    }
+}
+
+void Manager::closeSpanAndMaybeRescue() {
+    const Span span = *std::exchange(rescue_.open, std::nullopt);
+    rescue_.preRollTail.clear();
+    if (span.overflowed || span.speechWindows < 2 ||
+        spanEmittedLexicalToken(accumulatedTokenTimings_, span.startFrame, span.lastSpeechFrame))
+        return;
+    ++detectedBlankSpanCount_;
+    rescueDecode(span);
+}
+
+/// A word may begin a frame early, and come five frames late.
+bool Manager::spanEmittedLexicalToken(std::span<const TokenTiming> timings, std::int64_t startFrame,
+                                      std::int64_t lastSpeechFrame) {
+    const double from = double(startFrame - 1) * frameSeconds,
+                 to = double(lastSpeechFrame + 5) * frameSeconds;
+    return std::ranges::any_of(timings, [&](const TokenTiming& timing) {
+        return timing.startTime >= from && timing.startTime <= to && containsLexicalContent(timing.token);
+    });
+}
+
+/// Hears the span again by itself, as if nothing had come before it.
+void Manager::rescueDecode(const Span& span) {
+    const Stream stream = stream_;
+    const std::int64_t chunkCount = chunkCount_;
+    const std::size_t idCount = accumulatedTokenIds_.size(), timingCount = accumulatedTokenTimings_.size();
+    const std::int64_t startFrame = span.startFrame - span.preRollFrames;
+    const auto goBack = [&] {
+        stream_ = stream;
+        chunkCount_ = chunkCount;
+    };
+    std::size_t recovered = 0;
+    try {
+        stream_.networks = initialNetworkState();
+        applyForcedPrefixIfNeeded();
+        stream_.frameBase = std::max<std::int64_t>(startFrame, 0);
+        // What follows the last sound brings out the last words.
+        const auto length = std::size_t(config_.chunkSamples());
+        std::vector<float> audio = span.audio;
+        audio.resize((audio.size() + length - 1) / length * length + length);
+        for (std::size_t start = 0; start < audio.size(); start += length)
+            processChunk(std::span(audio).subspan(start, length), {});
+        recovered = insertRescued(idCount, timingCount, span.lastSpeechFrame + 1);
+    } catch (...) {
+        goBack();
+        std::lock_guard lock(mutex_);
+        accumulatedTokenIds_.resize(idCount);
+        accumulatedTokenTimings_.resize(timingCount);
+        throw;
+    }
+    goBack();
+    const double seconds = double(span.audio.size()) / 16000;
+    if (recovered) ++blankRescueCount_;
+    logger_.info((recovered ? fmt::format("Blank-span rescue recovered {} token(s) from a ", recovered)
+                            : "Blank-span rescue found no lexical content in a ") +
+                 fmt::format("{:.2f}s span at frame {}", seconds, startFrame));
+}
+
+/// Takes the tokens behind the given places out of the lists, and puts them where they belong in time if
+/// there are words among them. Returns how many.
+std::size_t Manager::insertRescued(std::size_t idCount, std::size_t timingCount, std::int64_t endFrame) {
+    std::lock_guard lock(mutex_);
+    auto& ids = accumulatedTokenIds_;
+    auto& timings = accumulatedTokenTimings_;
+    std::vector<int> newIds(ids.begin() + std::ptrdiff_t(idCount), ids.end());
+    std::erase_if(newIds, [&](int id) { return tokenizer_->isTag(id); });
+    std::vector<TokenTiming> newTimings(timings.begin() + std::ptrdiff_t(timingCount), timings.end());
+    ids.resize(idCount);
+    timings.resize(timingCount);
+    if (std::ranges::none_of(newTimings, containsLexicalContent, &TokenTiming::token)) return 0;
+
+    const double end = double(endFrame) * frameSeconds;
+    for (TokenTiming& timing : newTimings) {
+        if (timing.startTime <= end) continue;
+        timing.startTime = end; // it came with the silence behind the span
+        timing.endTime = end + frameSeconds;
+    }
+    const double anchor = newTimings.front().startTime;
+    const auto later =
+        std::ranges::find_if(timings, [&](const TokenTiming& timing) { return timing.startTime > anchor; });
+    const auto timing = std::size_t(later - timings.begin()), id = idPosition(timing);
+    ids.insert(ids.begin() + std::ptrdiff_t(id), newIds.begin(), newIds.end());
+    timings.insert(later, newTimings.begin(), newTimings.end());
+    if (checkpoint_) checkpoint_->insertions.push_back({id, newIds.size(), timing, newTimings.size()});
+    return newIds.size();
+}
+
+/// Where the token stands that a timing belongs to: language tags have none.
+std::size_t Manager::idPosition(std::size_t timingIndex) const {
+    std::size_t timed = 0;
+    for (std::size_t i = 0; i < accumulatedTokenIds_.size(); ++i) {
+        if (tokenizer_->isTag(accumulatedTokenIds_[i])) continue;
+        if (timed++ == timingIndex) return i;
+    }
+    return accumulatedTokenIds_.size();
+}
+
+/// Words that a rescue might still put others in front of are held back.
+std::size_t Manager::publishableIds() const {
+    const auto& timings = accumulatedTokenTimings_;
+    std::int64_t frame = rescue_.frameCursor - std::int64_t(rescue_.preRollTail.size() / windowLength);
+    if (const auto& span = rescue_.open) {
+        if (span->overflowed || spanEmittedLexicalToken(timings, span->startFrame, span->lastSpeechFrame))
+            return accumulatedTokenIds_.size();
+        frame = span->startFrame - span->preRollFrames;
+    }
+    const double until = double(std::max<std::int64_t>(frame, 0)) * frameSeconds;
+    const auto late =
+        std::ranges::find_if(timings, [&](const TokenTiming& timing) { return timing.startTime > until; });
+    return idPosition(std::size_t(late - timings.begin()));
+}
+
+void Manager::publishPartialTranscript(bool isFinal) {
+    PartialCallback callback;
+    {
+        std::lock_guard lock(mutex_);
+        callback = partialCallback_;
+    }
+    if (!callback || !tokenizer_) return;
+    std::span<const int> ids = accumulatedTokenIds_;
+    if (rescueActive() && !isFinal) ids = ids.first(publishableIds());
+    const std::string text = tokenizer_->decode(ids).text;
+    if (rescueActive()) {
+        if (lastDeliveredPartialText_ == text) return;
+        lastDeliveredPartialText_ = text;
+    }
+    callback(text);
+}
+
+} // namespace vantor

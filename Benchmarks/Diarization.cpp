@@ -9,10 +9,10 @@
 //   memory.gigabytes    greatest memory of the process, when the clustering is done
 
 #include "Benchmarks/Benchmark.h"
-#include "Benchmarks/FolderWriter.h"
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Networks/FolderWriter.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 

@@ -5,10 +5,10 @@
 //   loop.share   of the time that decoding takes, what isn't spent in the networks
 
 #include "Benchmarks/Benchmark.h"
-#include "Benchmarks/FolderWriter.h"
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Networks/FolderWriter.h"
 #include "VantorAudio/Transducer/TdtDecoderV3.h"
 
 #include <cmath>

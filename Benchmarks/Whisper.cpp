@@ -9,9 +9,9 @@
 #include "Auralex/Core/Auralex.h"
 #include "Auralex/Text/TextDecoding.h"
 #include "Benchmarks/Benchmark.h"
-#include "Benchmarks/WhisperNetworks.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Networks/WhisperNetworks.h"
 
 #include <fmt/format.h>
 

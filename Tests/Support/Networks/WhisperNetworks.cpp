@@ -1,11 +1,14 @@
-#include "Benchmarks/WhisperNetworks.h"
+#include "Tests/Support/Networks/WhisperNetworks.h"
 
-#include "Benchmarks/FolderWriter.h"
+#include "Tests/Support/Networks/FolderWriter.h"
 
 #include <cmath>
 #include <fmt/format.h>
 #include <string>
 #include <vector>
+
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
 
 namespace whisper {
 
@@ -117,30 +120,40 @@ private:
 
 } // namespace
 
+MLMultiArray noise(const MLMultiArray::Shape& shape) {
+    const MLMultiArray array(shape, MLMultiArrayDataType::float32);
+    std::uint32_t random = 1;
+    for (std::int64_t i = 0; i < array.count(); ++i) {
+        random = random * 1664525 + 1013904223;
+        array.data<float>()[i] = static_cast<float>(random >> 8) / (1 << 24) - 0.5f;
+    }
+    return array;
+}
+
 /// Sound through 80 filters of 25 ms each, 10 ms apart.
-void writeMelSpectrogram(const std::filesystem::path& folder) {
+void writeMelSpectrogram(const std::filesystem::path& folder, int bands) {
     FolderWriter writer(folder);
     const auto audio = parameter(writer, "audio", {samples});
     const auto row =
         writer.add({1, 1, 1, samples},
                    fmt::format("reshape(shape = tensor<int32, [4]>([1, 1, 1, {}]), x = audio32)", samples));
     const auto filtered =
-        writer.add({1, 80, 1, melFrames},
+        writer.add({1, bands, 1, melFrames},
                    fmt::format("conv(dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
                                "tensor<int32, [4]>([0, 0, 120, 120]), pad_type = string(\"custom\"), "
                                "strides = tensor<int32, [2]>([1, 160]), weight = {}, x = {})",
-                               writer.weight({80, 1, 1, 400}, 0.05f), row));
-    writer.finish(audio, result(writer, "melspectrogram_features", {1, 80, 1, melFrames}, filtered));
+                               writer.weight({bands, 1, 1, 400}, 0.05f), row));
+    writer.finish(audio, result(writer, "melspectrogram_features", {1, bands, 1, melFrames}, filtered));
 }
 
 void writeEncoder(const std::filesystem::path& folder, const Size& size) {
-    FolderWriter writer(folder);
+    FolderWriter writer(folder, size.hasTables);
     Layers layers(writer, size);
     const int width = size.width;
-    const auto mel = parameter(writer, "melspectrogram_features", {1, 80, 1, melFrames});
+    const auto mel = parameter(writer, "melspectrogram_features", {1, size.bands, 1, 2 * size.frames});
     std::string x = "melspectrogram_features32";
     for (const int stride : {1, 2}) {
-        const int from = stride == 1 ? 80 : width, columns = melFrames / stride;
+        const int from = stride == 1 ? size.bands : width, columns = 2 * size.frames / stride;
         const auto weight = writer.weight({width, from, 1, 3}, 0.05f), bias = writer.weight({width}, 0.1f);
         x = writer.add(
             {1, width, 1, columns},
@@ -150,34 +163,37 @@ void writeEncoder(const std::filesystem::path& folder, const Size& size) {
                         bias, stride, weight, x));
         x = writer.add({1, width, 1, columns}, fmt::format("gelu(mode = string(\"EXACT\"), x = {})", x));
     }
-    x = layers.binary("add", x, writer.weight({1, width, 1, frames}, 0.1f), width, frames);
-    for (int layer = 0; layer < size.layers; ++layer) {
-        const auto norm = layers.norm(x, frames);
-        const auto query = layers.dense(norm, width, width, frames),
-                   key = layers.dense(norm, width, width, frames, false),
-                   value = layers.dense(norm, width, width, frames);
-        x = layers.binary("add", x, layers.attend(query, key, value, frames, frames), width, frames);
-        x = layers.feedForward(x, frames);
+    x = layers.binary("add", x, writer.weight({1, width, 1, size.frames}, 0.1f), width, size.frames);
+    const std::string last = writer.weight({width}, 1); // marks where the layers' weights begin
+    for (int layer = 0; layer < size.encoderLayers; ++layer) {
+        if (size.repeatsWeights && layer > 0) writer.repeatWeights(last);
+        const auto norm = layers.norm(x, size.frames);
+        const auto query = layers.dense(norm, width, width, size.frames),
+                   key = layers.dense(norm, width, width, size.frames, false),
+                   value = layers.dense(norm, width, width, size.frames);
+        x = layers.binary("add", x, layers.attend(query, key, value, size.frames, size.frames), width,
+                          size.frames);
+        x = layers.feedForward(x, size.frames);
     }
-    writer.finish(mel,
-                  result(writer, "encoder_output_embeds", {1, width, 1, frames}, layers.norm(x, frames)));
+    writer.finish(mel, result(writer, "encoder_output_embeds", {1, width, 1, size.frames},
+                              layers.norm(x, size.frames)));
 }
 
 void writeDecoder(const std::filesystem::path& folder, const Size& size) {
-    FolderWriter writer(folder);
+    FolderWriter writer(folder, size.hasTables);
     Layers layers(writer, size);
-    const int width = size.width, cached = width * size.layers;
+    const int width = size.width, cached = width * size.decoderLayers;
     const std::string parameters[] = {"tensor<int32, [1]> input_ids",
                                       "tensor<int32, [1]> cache_length",
                                       parameter(writer, "key_cache", {1, cached, 1, positions}),
                                       parameter(writer, "value_cache", {1, cached, 1, positions}),
                                       fmt::format("tensor<int32, [1, {}]> kv_cache_update_mask", positions),
-                                      parameter(writer, "encoder_output_embeds", {1, width, 1, frames}),
+                                      parameter(writer, "encoder_output_embeds", {1, width, 1, size.frames}),
                                       parameter(writer, "decoder_key_padding_mask", {1, positions})};
     writer.line(fmt::format("{} kv_cache_update_mask32 = cast(dtype = string(\"fp32\"), x = "
                             "kv_cache_update_mask)[name = string(\"kv_cache_update_mask32\")];",
                             writer.type({1, positions})));
-    const auto table = writer.weight({vocabulary, width}, 0.1f),
+    const auto table = writer.weight({size.vocabulary, width}, 0.1f),
                places = writer.weight({positions, width}, 0.1f);
     const auto row = [&](const std::string& from, const std::string& index) {
         return writer.add({1, width}, fmt::format("gather(axis = int32(0), batch_dims = int32(0), indices = "
@@ -197,15 +213,15 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
                    "expand_dims(axes = tensor<int32, [2]>([1, 2]), x = decoder_key_padding_mask32)");
     for (const char* cache : {"key", "value"}) {
         std::string results;
-        for (int layer = 0; layer < size.layers; ++layer)
+        for (int layer = 0; layer < size.decoderLayers; ++layer)
             results += fmt::format("{}{} old_{}{}", layer ? ", " : "", writer.type({1, width, 1, positions}),
                                    cache, layer);
         writer.line(fmt::format(
             "{} = split(axis = int32(1), num_splits = int32({}), x = {}_cache32)[name = string(\"{}s\")];",
-            results, size.layers, cache, cache));
+            results, size.decoderLayers, cache, cache));
     }
     std::vector<std::string> keys, values;
-    for (int layer = 0; layer < size.layers; ++layer) {
+    for (int layer = 0; layer < size.decoderLayers; ++layer) {
         const auto norm = layers.norm(x, 1);
         const auto placed = [&](const std::string& cache, const std::string& column) {
             const auto kept = layers.binary("mul", cache, elsewhere, width, positions);
@@ -219,35 +235,59 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
         const auto query = layers.dense(norm, width, width, 1);
         x = layers.binary("add", x, layers.attend(query, allKeys, allValues, 1, positions, mask), width, 1);
         const auto crossNorm = layers.norm(x, 1);
-        const auto crossKeys = layers.dense("encoder_output_embeds32", width, width, frames, false),
-                   crossValues = layers.dense("encoder_output_embeds32", width, width, frames);
+        const auto crossKeys = layers.dense("encoder_output_embeds32", width, width, size.frames, false),
+                   crossValues = layers.dense("encoder_output_embeds32", width, width, size.frames);
         const auto crossQuery = layers.dense(crossNorm, width, width, 1);
-        x = layers.binary("add", x, layers.attend(crossQuery, crossKeys, crossValues, 1, frames), width, 1);
+        x = layers.binary("add", x, layers.attend(crossQuery, crossKeys, crossValues, 1, size.frames), width,
+                          1);
         x = layers.feedForward(x, 1);
     }
     const auto alignment =
-        writer.add({1, 1, 1, frames},
+        writer.add({1, 1, 1, size.frames},
                    fmt::format("reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = {})",
                                layers.attention));
-    const auto alignmentRow = writer.add(
-        {1, frames}, fmt::format("reshape(shape = tensor<int32, [2]>([1, {}]), x = {})", frames, alignment));
+    const auto alignmentRow =
+        writer.add({1, size.frames}, fmt::format("reshape(shape = tensor<int32, [2]>([1, {}]), x = {})",
+                                                 size.frames, alignment));
     const auto last =
         writer.add({1, 1, width}, fmt::format("reshape(shape = tensor<int32, [3]>([1, 1, {}]), x = {})",
                                               width, layers.norm(x, 1)));
     const auto logits =
-        writer.add({1, 1, vocabulary}, fmt::format("linear(weight = {}, x = {})", table, last));
+        writer.add({1, 1, size.vocabulary}, fmt::format("linear(weight = {}, x = {})", table, last));
     const auto newKeys = writer.add(
         {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
                                        fmt::join(keys, ", ")));
     const auto newValues = writer.add(
         {1, cached, 1, 1}, fmt::format("concat(axis = int32(1), interleave = bool(false), values = ({}))",
                                        fmt::join(values, ", ")));
-    const std::string outputs[] = {result(writer, "logits", {1, 1, vocabulary}, logits),
+    const std::string outputs[] = {result(writer, "logits", {1, 1, size.vocabulary}, logits),
                                    result(writer, "key_cache_updates", {1, cached, 1, 1}, newKeys),
                                    result(writer, "value_cache_updates", {1, cached, 1, 1}, newValues),
-                                   result(writer, "alignment_heads_weights", {1, frames}, alignmentRow)};
+                                   result(writer, "alignment_heads_weights", {1, size.frames}, alignmentRow)};
     writer.finish(fmt::format("{}", fmt::join(parameters, ", ")),
                   fmt::format("{}", fmt::join(outputs, ", ")));
+}
+
+Decoding::Decoding(platform::MLModel model, const Size& size)
+    : model_(std::move(model)),
+      token_(MLMultiArray::ofInts({1}, {0})),
+      place_(MLMultiArray::ofInts({1}, {0})),
+      here_({1, positions}, MLMultiArrayDataType::float32),
+      input_({{"input_ids", token_},
+              {"cache_length", place_},
+              {"key_cache", noise({1, size.width * size.decoderLayers, 1, positions})},
+              {"value_cache", noise({1, size.width * size.decoderLayers, 1, positions})},
+              {"kv_cache_update_mask", here_},
+              {"encoder_output_embeds", noise({1, size.width, 1, size.frames})},
+              {"decoder_key_padding_mask", MLMultiArray({1, positions}, MLMultiArrayDataType::float32)}}) {}
+
+void Decoding::next() {
+    step_ = step_ % (positions - 1) + 1;
+    token_.set(0, step_ * 7);
+    place_.set(0, step_);
+    here_.fill(0);
+    here_.set(step_, 1);
+    model_.prediction(input_);
 }
 
 } // namespace whisper

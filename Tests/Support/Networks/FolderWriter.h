@@ -1,0 +1,130 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <fstream>
+#include <string>
+#include <vector>
+
+/// Writes a compiled folder: the program text line by line, random weights beside it.
+class FolderWriter {
+public:
+    /// With tables, large weights are stored as numbers of their entries, by turns of 4 and of 8 bits.
+    explicit FolderWriter(const std::filesystem::path& folder, bool hasTables = false)
+        : folder_(folder), hasTables_(hasTables) {
+        std::filesystem::create_directories(folder / "weights");
+        weights_.open(folder / "weights" / "weight.bin", std::ios::binary);
+        weights_ << std::string(64, '\0');
+    }
+
+    static std::string type(const std::vector<int>& shape) {
+        return fmt::format("tensor<fp32, [{}]>", fmt::join(shape, ", "));
+    }
+
+    /// Random numbers as large as that.
+    std::string weight(const std::vector<int>& shape, float scale) {
+        if (next_ < again_.size()) return again_[next_++];
+        std::size_t count = 1;
+        for (const int size : shape) count *= static_cast<std::size_t>(size);
+        constexpr std::size_t large = 1 << 20;
+        if (hasTables_ && count >= large && shape[0] > 1) return packedWeight(shape, count, scale);
+        std::vector<float> elements(count);
+        for (float& element : elements)
+            element = (static_cast<float>(random() >> 40) / (1 << 23) - 1) * scale;
+        return constant(shape, elements);
+    }
+    /// Makes the next calls of `weight` give the names of the latest ones once more, from the one after
+    /// `first` on.
+    void repeatWeights(const std::string& first) {
+        const auto start = std::find(names_.begin(), names_.end(), first);
+        again_.assign(start == names_.end() ? start : start + 1, names_.end());
+        next_ = 0;
+    }
+
+    std::string constant(const std::vector<int>& shape, const std::vector<float>& elements) {
+        const std::string name = newName();
+        text_ += fmt::format("{0} {1} = const()[name = string(\"{1}\"), val = {0}({2})];\n", type(shape),
+                             name, store(elements, 2));
+        return name;
+    }
+
+    /// Adds an operation with one result and returns its name.
+    std::string add(const std::vector<int>& shape, const std::string& operation) {
+        const std::string name = fmt::format("value{}", ++count_);
+        text_ += fmt::format("{0} {1} = {2}[name = string(\"{1}\")];\n", type(shape), name, operation);
+        return name;
+    }
+
+    void line(const std::string& text) { text_ += text + "\n"; }
+
+    void finish(const std::string& parameters, const std::string& results) {
+        std::ofstream(folder_ / "model.mil")
+            << "program(1.3)\n[buildInfo = dict<string, string>({})]\n{\nfunc main<ios17>(" << parameters
+            << ") {\n"
+            << text_ << "} -> (" << results << ");\n}\n";
+        // The header: how many constants, and version 2.
+        const std::uint32_t header[] = {constants_, 2};
+        weights_.seekp(0);
+        weights_.write(reinterpret_cast<const char*>(header), sizeof(header));
+        weights_.close();
+    }
+
+private:
+    std::string newName() { return names_.emplace_back(fmt::format("weight{}", ++count_)); }
+
+    std::string packedWeight(const std::vector<int>& shape, std::size_t count, float scale) {
+        const std::string name = newName();
+        const std::size_t bits = ++packed_ % 2 == 0 ? 8 : 4, entries = std::size_t{1} << bits;
+        // About as trained weights are spread, and as strong as the others.
+        std::vector<_Float16> table;
+        for (std::size_t i = 0; i < entries; ++i) {
+            const double part = (static_cast<double>(i) + 0.5) / static_cast<double>(entries);
+            table.push_back(static_cast<_Float16>(std::log(part / (1 - part)) / 3.14 * scale));
+        }
+        std::vector<std::uint64_t> indices(count * bits / 64);
+        for (std::uint64_t& word : indices) word = random() ^ random() >> 32;
+        const std::string dimensions =
+            fmt::format("tensor<uint32, [{}]>([{}])", shape.size(), fmt::join(shape, ", "));
+        text_ += fmt::format(
+            "tensor<fp16, [{}]> {} = constexpr_lut_to_dense(indices = tensor<uint8, [{}]>({}), lut = "
+            "tensor<fp16, [{}]>({}), shape = {})[name = string(\"{}\")];\n",
+            fmt::join(shape, ", "), name, indices.size() * 8, store(indices, 3), entries, store(table, 1),
+            dimensions, name);
+        return name;
+    }
+
+    /// Writes a constant and returns where the program finds it. `element` is the type's number in the file.
+    template<typename T>
+    std::string store(const std::vector<T>& elements, std::uint32_t element) {
+        const auto place = static_cast<std::uint64_t>(weights_.tellp());
+        const std::size_t bytes = elements.size() * sizeof(T);
+        struct {
+            std::uint32_t mark = 0xDEADBEEF, element;
+            std::uint64_t bytes, offset, padding = 0, reserved[4] = {};
+        } record{.element = element, .bytes = bytes, .offset = place + 64};
+        static_assert(sizeof(record) == 64);
+        weights_.write(reinterpret_cast<const char*>(&record), 64);
+        weights_.write(reinterpret_cast<const char*>(elements.data()), static_cast<std::streamsize>(bytes));
+        weights_ << std::string((64 - bytes % 64) % 64, '\0');
+        ++constants_;
+        return fmt::format("BLOBFILE(path = string(\"@model_path/weights/weight.bin\"), offset = uint64({}))",
+                           place);
+    }
+
+    std::uint64_t random() { return random_ = random_ * 6364136223846793005u + 1442695040888963407u; }
+
+    std::filesystem::path folder_;
+    bool hasTables_;
+    std::ofstream weights_;
+    std::string text_;
+    std::vector<std::string> names_, again_; ///< of weights, and those to give once more
+    std::size_t next_ = 0;
+    std::uint64_t random_ = 1;
+    int count_ = 0, packed_ = 0;
+    std::uint32_t constants_ = 0;
+};

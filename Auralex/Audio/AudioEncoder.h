@@ -8,6 +8,8 @@ namespace auralex {
 /// The encoder, by the network "AudioEncoder". Any number of threads.
 class AudioEncoder : public AudioEncoding, public WhisperMLModel {
 public:
+    AudioEncoder() { eightBitWidth = platform::MLModelConfiguration::worthEightBits; }
+
     std::optional<std::int64_t> embedSize() const override;
     std::optional<std::int64_t> sequenceLength() const; ///< frames a window
     /// Throws WhisperError, CancellationError and what the network throws.

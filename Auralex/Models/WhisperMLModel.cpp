@@ -4,8 +4,9 @@ namespace auralex {
 
 void WhisperMLModel::loadModel(const platform::Path& file, platform::MLComputeUnits computeUnits,
                                bool prewarmMode) {
-    std::optional<platform::MLModel> loaded(std::in_place, file,
-                                            platform::MLModelConfiguration{.computeUnits = computeUnits});
+    platform::MLModelConfiguration configuration{.computeUnits = computeUnits};
+    if (computeUnits != platform::MLComputeUnits::cpuOnly) configuration.eightBitWidth = eightBitWidth;
+    std::optional<platform::MLModel> loaded(std::in_place, file, configuration);
     setModel(prewarmMode ? std::nullopt : std::move(loaded));
 }
 

@@ -5,11 +5,12 @@
 #include "TensylCore/Runtime/ModelState.h"
 #include "TensylCore/Runtime/ModelUtilities.h"
 
+#include <cstdint>
 #include <optional>
 
 namespace auralex {
 
-/// Where each network should run. On this platform only carried.
+/// Where each network should run. All run on the processor here; `cpuOnly` keeps a network in single precision.
 struct ModelComputeOptions {
     platform::MLComputeUnits melCompute = platform::MLComputeUnits::cpuAndGPU;
     platform::MLComputeUnits audioEncoderCompute = platform::MLComputeUnits::cpuAndNeuralEngine;
@@ -31,6 +32,9 @@ public:
                    bool prewarmMode = false) override;
     void unloadModel() override;
     tensyl::ModelState modelState() const;
+
+    /// That of `MLModelConfiguration`, for the next time that a model is loaded for other units than `cpuOnly`.
+    std::int64_t eightBitWidth = 0;
 
 private:
     tensyl::PropertyLock<std::optional<platform::MLModel>> model_;

@@ -8,6 +8,8 @@ namespace auralex {
 /// Decodes token by token with the network "TextDecoder".
 class TextDecoder : public TextDecoding, public WhisperMLModel {
 public:
+    TextDecoder() { eightBitWidth = platform::MLModelConfiguration::worthEightBits; }
+
     bool supportsWordTimestamps() const override;
     std::optional<std::int64_t> logitsSize() const override;
     std::optional<std::int64_t> kvCacheEmbedDim() const override;

@@ -2,6 +2,7 @@
 
 #include "Platform/Models/MLMultiArray.h"
 
+#include <cstdint>
 #include <map>
 #include <string>
 
@@ -15,6 +16,11 @@ struct MLModelConfiguration {
     MLComputeUnits computeUnits = MLComputeUnits::all;
     bool allowLowPrecisionAccumulationOnGPU = false; ///< carried, without effect here
     std::string functionName; ///< one of several functions of a folder; empty: its default
+    /// Lets products with constant weights of at least so many rows and columns run in 8 bits: several times
+    /// as quickly where the processor has instructions for it, in half the memory of half precision, and off
+    /// by about 1 %. 0 lets none.
+    std::int64_t eightBitWidth = 0;
+    static constexpr std::int64_t worthEightBits = 256; ///< below it little is gained
 };
 
 struct MLPredictionOptions {

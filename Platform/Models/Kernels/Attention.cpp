@@ -2,6 +2,7 @@
 
 #include "Platform/Models/Kernels/Batch.h"
 #include "Platform/Models/Kernels/Gemm.h"
+#include "Platform/Models/Kernels/IntegerAttention.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Kernels/Softmax.h"
 
@@ -87,6 +88,39 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
     for (const std::int64_t size : {form.resultIsTransposed ? value.width : query.count,
                                     form.resultIsTransposed ? query.count : value.width})
         kernel.results[0].shape.push_back(size);
+    if (const IntegerAttention integers(key.count, query.width, value.width, form.scale);
+        call.eightBitWidth() > 0 && !hasMask &&
+        query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.eightBitWidth() &&
+        IntegerAttention::suits(query.count, key.count, query.width)) {
+        const auto headCount = static_cast<std::int64_t>(query.offsets.size());
+        const std::size_t packedBytes = integers.packedBytes();
+        kernel.scratchBytes = query.offsets.size() * packedBytes;
+        kernel.run = [=](const Run& run) {
+            const auto packed = [&](std::size_t head) {
+                return run.scratch<std::byte>() + head * packedBytes;
+            };
+            runParts(2 * headCount, PartialWork([&](std::int64_t part) {
+                         const auto head = static_cast<std::size_t>(part / 2);
+                         if (part % 2 == 0)
+                             integers.packKeys(key.rows(run, head), packed(head));
+                         else
+                             integers.packValues(value.columns(run, head), packed(head));
+                     }));
+            constexpr std::int64_t block = IntegerAttention::mostQueries;
+            const std::int64_t blocks = (query.count + block - 1) / block;
+            runParts(headCount * blocks, PartialWork([&](std::int64_t part) {
+                         const auto head = static_cast<std::size_t>(part / blocks);
+                         const std::int64_t first = part % blocks * block;
+                         const std::int64_t rowStep = form.resultIsTransposed ? query.count : 1,
+                                            columnStep = form.resultIsTransposed ? 1 : value.width;
+                         float* const result = run.out<float>() + part / blocks * query.count * value.width +
+                                               first * columnStep;
+                         integers.attend(packed(head), query.columns(run, head).from(0, first),
+                                         std::min(block, query.count - first), {result, rowStep, columnStep});
+                     }));
+        };
+        return kernel;
+    }
     // As many queries at a time as leave their scores in the cache of one core.
     constexpr std::int64_t block = 96;
     const std::int64_t blocks = (query.count + block - 1) / block;

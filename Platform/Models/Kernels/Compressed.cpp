@@ -1,9 +1,12 @@
 #include "Platform/Models/Kernels/Elementwise.h"
 #include "Platform/Models/Kernels/Shapes.h"
+#include "Platform/Models/Kernels/StoredElements.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <functional>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -72,8 +75,8 @@ void forEachScale(const Scales& scales, std::int64_t size, const OnRun& onRun) {
     });
 }
 
-Kernel dequantize(Call& call, std::string_view argument) {
-    const Operand x = call.input(argument);
+Kernel dequantize(Call& call) {
+    const Operand x = call.input("input");
     if (x.type.kind != Kind::integer) call.refuse("it takes integers");
     const std::int64_t size = x.type.count();
     Kernel kernel;
@@ -102,7 +105,45 @@ Kernel quantize(Call& call) {
     return kernel;
 }
 
-// Constants that are packed as a list of bytes name their shape beside it.
+/// Elements that are read where they are stored, a few at a time.
+struct Elements {
+    TensorType type;
+    std::function<void(std::int64_t first, std::int64_t count, void* to)> read;
+
+    explicit Elements(Tensor tensor)
+        : type(tensor.type), read([tensor](std::int64_t first, std::int64_t count, void* to) {
+              std::copy_n(tensor.integers() + first, count, static_cast<Integer*>(to));
+          }) {}
+
+    Elements(Call& call, std::string_view argument) : type(call.typeOf(argument)) {
+        const auto constant = call.constant(argument);
+        if (constant && constant->data)
+            read = [data = constant->data->get(), element = constant->element](std::int64_t first,
+                                                                               std::int64_t count, void* to) {
+                readElements(data.get(), element, first, count, to);
+            };
+        else
+            *this = Elements(call.value(argument));
+    }
+
+    /// Constants that are packed as a list of bytes name their shape beside it.
+    Elements(Call& call, std::string_view argument, int bits, Shape shape)
+        : type{Kind::integer, std::move(shape)} {
+        const auto constant = call.constant(argument);
+        if (!constant || !constant->data ||
+            constant->byteCount < static_cast<std::size_t>(type.count() * bits + 7) / 8)
+            call.refuse(std::string(argument) + " doesn't fill the shape");
+        read = [data = constant->data->get(), bits](std::int64_t first, std::int64_t count, void* to) {
+            readBits(data.get(), bits, false, first, count, static_cast<Integer*>(to));
+        };
+    }
+
+    Tensor all() const {
+        Tensor tensor(type);
+        read(0, type.count(), tensor.integers());
+        return tensor;
+    }
+};
 
 Shape packedShape(Call& call) {
     Shape shape = call.integers("shape");
@@ -110,91 +151,131 @@ Shape packedShape(Call& call) {
     return shape;
 }
 
-/// So many elements of a few bits each, the lowest bits first.
-Tensor unpacked(Call& call, std::string_view argument, int bits, Shape shape) {
-    const Constant& packed = call.stored(argument);
-    Tensor result({Kind::integer, std::move(shape)});
-    const std::int64_t count = result.type.count();
-    if (packed.byteCount < static_cast<std::size_t>(count * bits + 7) / 8)
-        call.refuse(std::string(argument) + " doesn't fill the shape");
-    const auto held = packed.data->get();
-    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(held.get());
-    for (std::int64_t i = 0; i < count; ++i) {
-        const std::int64_t at = i * bits, byte = at / 8, shift = at % 8;
-        const std::uint32_t low = bytes[byte];
-        const std::uint32_t high = shift + bits > 8 ? bytes[byte + 1] : 0u;
-        result.integers()[i] = static_cast<Integer>((low | high << 8) >> shift & ((1u << bits) - 1));
-    }
-    return result;
-}
-
 /// A tensor of settings for another: each of its elements serves a block of the other's.
-struct Blocks {
-    Shape shape, sizes, steps;
-
+class Blocks {
+public:
     /// `settings` may have further dimensions behind; `inner` is their number of elements.
-    Blocks(const Call& call, const Shape& elements, const Shape& settings, std::int64_t inner)
-        : shape(elements) {
-        if (settings.size() < shape.size()) call.refuse("its settings don't fit the data");
-        steps.resize(shape.size());
-        for (std::size_t i = shape.size(); i-- > 0; inner *= settings[i]) steps[i] = inner;
-        for (std::size_t i = 0; i < shape.size(); ++i) {
-            if (settings[i] < 1 || shape[i] % settings[i] != 0)
+    Blocks(const Call& call, const Shape& elements, const Shape& settings, std::int64_t inner) {
+        if (settings.size() < elements.size()) call.refuse("its settings don't fit the data");
+        for (std::size_t i = elements.size(); i-- > 0; inner *= settings[i]) {
+            if (settings[i] < 1 || elements[i] % settings[i] != 0)
                 call.refuse("its settings don't fit the data");
-            sizes.push_back(std::max<std::int64_t>(shape[i] / settings[i], 1));
+            const std::int64_t block = elements[i] / settings[i];
+            // Dimensions inside that share their settings are walked as one.
+            if (!dimensions_.empty() && dimensions_.back().size == dimensions_.back().block)
+                dimensions_.back() = {dimensions_.back().size * elements[i], dimensions_.back().size * block,
+                                      inner};
+            else
+                dimensions_.push_back({elements[i], block, inner});
+        }
+        if (dimensions_.empty()) dimensions_.push_back({1, 1, inner});
+    }
+
+    /// Calls visit(first element, count, place of their setting) until the elements of a range are covered.
+    template<typename Visit>
+    void forEach(std::int64_t first, std::int64_t count, const Visit& visit) const {
+        for (const std::int64_t end = first + count; first < end;) {
+            const std::int64_t inBlock =
+                dimensions_[0].block - first % dimensions_[0].size % dimensions_[0].block;
+            const std::int64_t here = std::min(inBlock, end - first);
+            std::int64_t setting = 0, rest = first;
+            for (const Dimension& dimension : dimensions_) {
+                setting += rest % dimension.size / dimension.block * dimension.step;
+                rest /= dimension.size;
+            }
+            visit(first, here, setting);
+            first += here;
         }
     }
 
-    /// Calls visit(first element, count, place of their setting) until all elements are covered.
-    template<typename Visit>
-    void forEach(const Visit& visit) const {
-        const std::int64_t width = shape.empty() ? 1 : shape.back(), run = shape.empty() ? 1 : sizes.back();
-        const std::int64_t total = product(shape, 0, shape.size());
-        if (total == 0) return;
-        parallelFor(total / width, width, [&](std::int64_t first, std::int64_t last) {
-            for (std::int64_t line = first; line < last; ++line) {
-                std::int64_t setting = 0, rest = line;
-                for (std::size_t i = shape.size(); i-- > 1; rest /= shape[i - 1])
-                    setting += rest % shape[i - 1] / sizes[i - 1] * steps[i - 1];
-                for (std::int64_t at = 0; at < width; at += run)
-                    visit(line * width + at, run, setting + (shape.empty() ? 0 : at / run * steps.back()));
-            }
-        });
-    }
+private:
+    struct Dimension {
+        std::int64_t size, block; ///< elements, and how many of them share a setting
+        std::int64_t step;        ///< from one setting to the next
+    };
+    std::vector<Dimension> dimensions_; ///< the innermost first
 };
 
-Tensor shiftedAndScaled(Call& call, const Tensor& data) {
+Kernel inPieces(Shape shape, Kernel::Pieces pieces) {
+    Kernel kernel;
+    kernel.results = {{Kind::real, std::move(shape)}};
+    kernel.pieces = std::move(pieces);
+    return kernel;
+}
+
+/// A constant made of whole numbers: calls convert(numbers, count, place of their setting, to) for those that
+/// share a setting.
+template<typename Convert>
+Kernel converted(Shape shape, const Elements& elements, const Blocks& blocks, const Convert& convert) {
+    return inPieces(std::move(shape), [=](std::int64_t start, std::int64_t length, float* to) {
+        Integer numbers[1024];
+        constexpr auto most = static_cast<std::int64_t>(std::size(numbers));
+        for (const std::int64_t end = start + length; start < end; start += most) {
+            const std::int64_t here = std::min(most, end - start);
+            elements.read(start, here, numbers);
+            blocks.forEach(start, here, [&](std::int64_t first, std::int64_t count, std::int64_t setting) {
+                convert(numbers + (first - start), count, static_cast<std::size_t>(setting), to);
+                to += count;
+            });
+        }
+    });
+}
+
+/// (data - offset) * scale, where each scale and offset serves a block.
+Kernel shiftedAndScaled(const Call& call, const Elements& data, const Shape& settings,
+                        const std::vector<float>& scales, const std::vector<float>& offsets) {
+    const Blocks blocks(call, data.type.shape, settings, 1);
+    if (data.type.kind == Kind::integer)
+        return converted(data.type.shape, data, blocks,
+                         [=](const Integer* numbers, std::int64_t count, std::size_t setting, float* to) {
+                             dequantizeRun(numbers, to, count, scales[setting], offsets[setting]);
+                         });
+    return inPieces(data.type.shape, [=](std::int64_t start, std::int64_t length, float* to) {
+        data.read(start, length, to);
+        blocks.forEach(start, length, [&](std::int64_t, std::int64_t count, std::int64_t setting) {
+            const auto place = static_cast<std::size_t>(setting);
+            for (std::int64_t i = 0; i < count; ++i) to[i] = (to[i] - offsets[place]) * scales[place];
+            to += count;
+        });
+    });
+}
+
+Kernel blockwiseShiftScale(Call& call, const Elements& data) {
     const Tensor scale = call.value("scale");
-    const std::vector<float> elements = data.type.kind == Kind::real ? reals(data) : std::vector<float>{};
-    const std::vector<float> scales = reals(scale);
-    std::vector<float> offsets(scales.size(), 0);
+    std::vector<float> offsets(static_cast<std::size_t>(scale.type.count()), 0);
     if (call.has("offset")) {
         const Tensor offset = call.value("offset");
         if (offset.type.shape != scale.type.shape) call.refuse("its offset doesn't fit its scale");
         offsets = reals(offset);
     }
-    Tensor result({Kind::real, data.type.shape});
-    Blocks(call, data.type.shape, scale.type.shape, 1)
-        .forEach([&](std::int64_t at, std::int64_t count, std::int64_t setting) {
-            const auto place = static_cast<std::size_t>(setting);
-            float* const to = result.reals() + at;
-            if (data.type.kind == Kind::integer)
-                return dequantizeRun(data.integers() + at, to, count, scales[place], offsets[place]);
-            for (std::int64_t i = 0; i < count; ++i)
-                to[i] = (elements[static_cast<std::size_t>(at + i)] - offsets[place]) * scales[place];
-        });
-    return result;
+    return shiftedAndScaled(call, data, scale.type.shape, reals(scale), offsets);
+}
+
+Kernel affineDequantize(Call& call) {
+    const Elements data(call, "quantized_data");
+    if (data.type.kind != Kind::integer) call.refuse("it takes integers");
+    const Scales scales(call, data.type.shape);
+    Shape settings(data.type.shape.size(), 1);
+    if (scales.count != 1) settings[call.axis(settings.size())] = scales.count;
+    return shiftedAndScaled(call, data, settings, scales.scales, scales.zeroPoints);
 }
 
 /// Elements are numbers of entries in a table. Newer models have a table for each block of elements, and
 /// entries that are short vectors along one axis: `tables` has the number of entries and their length behind
 /// the number of blocks in each dimension.
-Tensor lookedUp(Call& call, const Tensor& table, const Shape& tables, const Tensor& indices) {
+Kernel lookedUp(Call& call, const Tensor& table, const Shape& tables, const Elements& indices) {
     Shape shape = indices.type.shape;
     if (indices.type.kind != Kind::integer || tables.size() != shape.size() + 2)
         call.refuse("its table doesn't fit its indexes");
     const std::int64_t entries = tables[tables.size() - 2], length = tables.back();
     const Blocks blocks(call, shape, tables, entries * length);
+    const auto entryOf = [entries](Integer index) { return std::clamp<std::int64_t>(index, 0, entries - 1); };
+    if (length == 1 && table.type.kind == Kind::real)
+        return converted(std::move(shape), indices, blocks,
+                         [=](const Integer* numbers, std::int64_t count, std::size_t setting, float* to) {
+                             const float* const entry = table.reals() + setting;
+                             for (std::int64_t i = 0; i < count; ++i) to[i] = entry[entryOf(numbers[i])];
+                         });
 
     std::int64_t inner = 1;
     if (length > 1) {
@@ -202,16 +283,16 @@ Tensor lookedUp(Call& call, const Tensor& table, const Shape& tables, const Tens
         inner = product(shape, axis + 1, shape.size());
         shape[axis] = TensorType{Kind::real, {shape[axis], length}}.count();
     }
+    const Tensor numbers = indices.all();
     Tensor result({table.type.kind, std::move(shape)});
-    blocks.forEach([&](std::int64_t at, std::int64_t count, std::int64_t setting) {
+    blocks.forEach(0, numbers.type.count(), [&](std::int64_t at, std::int64_t count, std::int64_t setting) {
         const Integer* const entry = table.integers() + setting;
-        for (std::int64_t i = at; i < at + count; ++i) {
-            const std::int64_t index = std::clamp<std::int64_t>(indices.integers()[i], 0, entries - 1);
+        for (std::int64_t i = at; i < at + count; ++i)
             for (std::int64_t j = 0; j < length; ++j)
-                result.integers()[(i / inner * length + j) * inner + i % inner] = entry[index * length + j];
-        }
+                result.integers()[(i / inner * length + j) * inner + i % inner] =
+                    entry[entryOf(numbers.integers()[i]) * length + j];
     });
-    return result;
+    return known(std::move(result));
 }
 
 void checkTable(const Call& call, const Shape& tables) {
@@ -233,9 +314,13 @@ Kernel lutToDense(Call& call) {
     }
     checkTable(call, tables);
     const auto bits = std::countr_zero(static_cast<std::uint64_t>(tables[tables.size() - 2]));
-    return known(
-        lookedUp(call, table, tables,
-                 isPacked ? unpacked(call, "indices", bits, packedShape(call)) : call.value("indices")));
+    return lookedUp(call, table, tables,
+                    isPacked ? Elements(call, "indices", bits, packedShape(call))
+                             : Elements(call, "indices"));
+}
+
+Tensor whole(const Kernel& kernel) {
+    return kernel.pieces ? assembled(kernel.results[0].shape, kernel.pieces) : kernel.known[0];
 }
 
 // Sparse constants have only the elements where a mask is set.
@@ -268,7 +353,8 @@ Kernel sparse(Tensor mask, const Tensor& dense) {
 }
 
 Kernel sparseToDense(Call& call) {
-    const Tensor mask = call.has("shape") ? unpacked(call, "mask", 1, packedShape(call)) : call.value("mask");
+    const Tensor mask =
+        call.has("shape") ? Elements(call, "mask", 1, packedShape(call)).all() : call.value("mask");
     return known(spread(call, mask, call.value("nonzero_data")));
 }
 
@@ -277,7 +363,7 @@ Kernel lutToSparse(Call& call) {
     const Shape& tables = table.type.shape;
     checkTable(call, tables);
     const Tensor indices = spread(call, mask, call.value("indices_nonzero_data"));
-    const Tensor dense = lookedUp(call, table, tables, indices);
+    const Tensor dense = whole(lookedUp(call, table, tables, Elements(indices)));
     // Where entries are vectors, the mask is stretched like them: each of its elements names one of two.
     const std::int64_t length = tables.back();
     if (length == 1) return sparse(mask, dense);
@@ -285,12 +371,13 @@ Kernel lutToSparse(Call& call) {
     both.insert(both.end(), {2, length});
     const Tensor unsetAndSet({Kind::integer, both});
     for (std::int64_t i = 0; i < 2 * length; ++i) unsetAndSet.integers()[i] = i < length ? 0 : 1;
-    return sparse(lookedUp(call, unsetAndSet, both, mask), dense);
+    return sparse(whole(lookedUp(call, unsetAndSet, both, Elements(mask))), dense);
 }
 
 Kernel sparseShiftScale(Call& call) {
     const Tensor mask = call.value("data_mask");
-    return sparse(mask, shiftedAndScaled(call, spread(call, mask, call.value("nonzero_data"))));
+    return sparse(mask,
+                  whole(blockwiseShiftScale(call, Elements(spread(call, mask, call.value("nonzero_data"))))));
 }
 
 Kernel constantCast(Call& call) {
@@ -306,16 +393,16 @@ Kernel constantCast(Call& call) {
 } // namespace
 
 void addCompressed(KernelTable& table) {
-    table["constexpr_affine_dequantize"] = [](Call& call) { return dequantize(call, "quantized_data"); };
+    table["constexpr_affine_dequantize"] = affineDequantize;
     table["constexpr_blockwise_shift_scale"] = [](Call& call) {
-        return known(shiftedAndScaled(call, call.value("data")));
+        return blockwiseShiftScale(call, Elements(call, "data"));
     };
     table["constexpr_cast"] = constantCast;
     table["constexpr_lut_to_dense"] = lutToDense;
     table["constexpr_lut_to_sparse"] = lutToSparse;
     table["constexpr_sparse_blockwise_shift_scale"] = sparseShiftScale;
     table["constexpr_sparse_to_dense"] = sparseToDense;
-    table["dequantize"] = [](Call& call) { return dequantize(call, "input"); };
+    table["dequantize"] = dequantize;
     table["quantize"] = quantize;
 }
 

@@ -243,7 +243,8 @@ Kernel prepareConv(Call& call) {
                             geometry.padBefore[1],  geometry.padBefore[2]};
     if (geometry.kernel == Spatial{1, 3, 3} && geometry.stride == Spatial{1, 1, 1} &&
         geometry.dilation == Spatial{1, 1, 1} && geometry.input[0] == 1 && geometry.output[0] == 1 &&
-        geometry.groups == 1 && winograd.isWorthIt() && call.isKnown("weight")) {
+        geometry.groups == 1 && winograd.isWorthIt() && !convolution.weight.areInEightBits() &&
+        call.isKnown("weight")) {
         const auto weights = std::static_pointer_cast<const std::vector<float>>(
             call.derived("weight", "winograd", [&](const Tensor& tensor) {
                 return std::make_shared<const std::vector<float>>(winograd.transformed(tensor.reals()));

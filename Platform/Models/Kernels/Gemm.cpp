@@ -1,5 +1,7 @@
 #include "Platform/Models/Kernels/Gemm.h"
 
+#include "Platform/Models/Kernels/EightBitMatrix.h"
+#include "Platform/Models/Kernels/EightBitProducts.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Kernels/RealFunctions.h"
 
@@ -134,8 +136,11 @@ Matrix widened(const Matrix& matrix, std::int64_t rows, std::int64_t columns, Th
     if (matrix.isTransposed) std::swap(rows, columns);
     float* const elements = memory.floats(rows * columns);
     for (std::int64_t row = 0; row < rows; ++row)
-        convert(matrix.halves + row * matrix.rowStep, elements + row * columns,
-                static_cast<std::size_t>(columns));
+        if (matrix.eightBits)
+            matrix.eightBits->read(matrix.first + row * matrix.rowStep, columns, elements + row * columns);
+        else
+            convert(matrix.halves + row * matrix.rowStep, elements + row * columns,
+                    static_cast<std::size_t>(columns));
     return {elements, columns, matrix.isTransposed};
 }
 
@@ -155,6 +160,31 @@ LAVENA_VECTORIZED void combineRows(const float* matrix, std::int64_t rowStep, co
         for (std::int64_t i = 0; i < columns; ++i) result[i] += matrix[row * rowStep + i] * x[row];
 }
 
+/// A product with weights in 8 bits on one side, turned so that they come first.
+struct EightBitProduct {
+    const EightBitMatrix* weights = nullptr; ///< null if they can't be multiplied as they are
+    std::int64_t firstRow = 0, rows = 0, columns = 0;
+    Matrix x;
+    ProductPlace result;
+
+    EightBitProduct(std::int64_t resultRows, std::int64_t resultColumns, std::int64_t depth, const Matrix& a,
+                    const Matrix& b, float* elements, std::int64_t step) {
+        const bool areFirst = a.eightBits && !a.isTransposed && b.elements;
+        const Matrix& matrix = areFirst ? a : b;
+        if (!areFirst && !(b.eightBits && b.isTransposed && a.elements)) return;
+        if (!canMultiplyEightBits(areFirst ? resultColumns : resultRows) ||
+            matrix.eightBits->depth() != depth || matrix.first % depth != 0)
+            return;
+        weights = matrix.eightBits;
+        firstRow = matrix.first / depth;
+        rows = areFirst ? resultRows : resultColumns;
+        columns = areFirst ? resultColumns : resultRows;
+        x = areFirst ? b : a;
+        if (!areFirst) x.isTransposed = !x.isTransposed;
+        result = {elements, areFirst ? step : 1, areFirst ? 1 : step};
+    }
+};
+
 } // namespace
 
 void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a,
@@ -163,17 +193,20 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
         for (std::int64_t row = 0; row < rows; ++row) std::fill_n(result + row * resultStep, columns, 0.0f);
         return;
     }
+    if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
+        return multiplyEightBitsHere(*product.weights, product.firstRow, product.rows, product.columns,
+                                     product.x, product.result);
     // A product with a vector is bound by reading the matrix, which the general function first copies.
     const bool aIsVector = rows == 1 && (!a.isTransposed || a.rowStep == 1 || depth == 1);
     const bool bIsVector = columns == 1 && (b.isTransposed || b.rowStep == 1 || depth == 1);
-    if (a.halves || b.halves) {
+    if (!a.elements || !b.elements) {
         if (bIsVector && !a.isTransposed && a.halves && b.elements)
             return dotHalfRows(a.halves, a.rowStep, b.elements, depth, rows, result, resultStep);
         if (aIsVector && b.isTransposed && b.halves && a.elements)
             return dotHalfRows(b.halves, b.rowStep, a.elements, depth, columns, result, 1);
         thread_local ThreadMemory memoryA, memoryB;
-        return multiplyHere(rows, columns, depth, a.halves ? widened(a, rows, depth, memoryA) : a,
-                            b.halves ? widened(b, depth, columns, memoryB) : b, result, resultStep);
+        return multiplyHere(rows, columns, depth, a.elements ? a : widened(a, rows, depth, memoryA),
+                            b.elements ? b : widened(b, depth, columns, memoryB), result, resultStep);
     }
     if (bIsVector && !a.isTransposed)
         return dotRows(a.elements, a.rowStep, b.elements, depth, rows, result, resultStep);
@@ -194,6 +227,9 @@ void complete(const Finish& finish, float* result, std::int64_t rows, std::int64
 void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const Matrix& a, const Matrix& b,
               float* result, std::int64_t resultStep, const Finish& finish) {
     if (rows == 0 || columns == 0) return;
+    if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
+        return multiplyEightBits(*product.weights, product.firstRow, product.rows, product.columns, product.x,
+                                 product.result, finish);
     // Parts large enough to be worth preparing, and enough of them that no thread waits long for the last. A
     // vector makes the whole matrix pass through the core once, which takes longer than the multiplications.
     const std::int64_t worthAPart = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;

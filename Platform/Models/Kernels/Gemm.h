@@ -6,17 +6,21 @@
 
 namespace platform::network {
 
+class EightBitMatrix;
+
 /// A row-major matrix in memory, read as it lies or transposed.
 struct Matrix {
     const float* elements = nullptr;
     std::int64_t rowStep = 0; ///< from one row in memory to the next
     bool isTransposed = false;
-    const Float16* halves = nullptr; ///< instead of `elements`
+    const Float16* halves = nullptr;           ///< instead of `elements`
+    const EightBitMatrix* eightBits = nullptr; ///< instead of both, as wide as `rowStep`; from `first` on
+    std::int64_t first = 0;
 
     /// The matrix that begins so many elements later in memory.
     Matrix shifted(std::int64_t offset) const {
-        return {elements ? elements + offset : nullptr, rowStep, isTransposed,
-                halves ? halves + offset : nullptr};
+        return {elements ? elements + offset : nullptr, rowStep,   isTransposed,
+                halves ? halves + offset : nullptr,     eightBits, first + offset};
     }
     /// The matrix without its first rows and columns.
     Matrix from(std::int64_t row, std::int64_t column) const {

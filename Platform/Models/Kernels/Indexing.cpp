@@ -1,4 +1,5 @@
 #include "Platform/Models/Float16.h"
+#include "Platform/Models/Kernels/EightBitMatrix.h"
 #include "Platform/Models/Kernels/Kernels.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Kernels/Shapes.h"
@@ -52,7 +53,8 @@ Kernel gather(Call& call) {
     const Operand indices = indexes(call);
     // A table of embeddings is large, and few of its rows are read.
     const auto half = call.halfPrecision("x");
-    const Operand x = half ? Operand{0, call.typeOf("x")} : call.input("x");
+    const auto eightBits = call.eightBits("x");
+    const Operand x = half || eightBits ? Operand{0, call.typeOf("x")} : call.input("x");
     const Shape& shape = x.type.shape;
     if (shape.empty()) call.refuse("there is nothing to take from");
     const std::size_t axis = call.has("axis") ? call.axis(shape.size()) : 0;
@@ -66,7 +68,7 @@ Kernel gather(Call& call) {
     kernel.results = {{x.type.kind, std::move(result)}};
     if (size == 0 && kernel.results[0].count() > 0) call.refuse("there is nothing to take from");
     kernel.run = [=](const Run& run) {
-        const Element* const from = half ? nullptr : run.in<Element>(x);
+        const Element* const from = half || eightBits ? nullptr : run.in<Element>(x);
         const auto* const halves = half.get();
         const Element* const index = run.in<Element>(indices);
         Element* const to = run.out<Element>();
@@ -75,7 +77,9 @@ Kernel gather(Call& call) {
                 const std::int64_t block = i / count;
                 const std::int64_t place = inside(index[block / outer * count + i % count], size);
                 const std::int64_t start = (block * size + place) * inner;
-                if (halves)
+                if (eightBits)
+                    eightBits->read(start, inner, run.out<float>() + i * inner);
+                else if (halves)
                     convert(halves + start, run.out<float>() + i * inner, static_cast<std::size_t>(inner));
                 else
                     copyElements(from + start, to + i * inner, inner);

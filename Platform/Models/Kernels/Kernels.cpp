@@ -1,11 +1,10 @@
 #include "Platform/Models/Kernels/Kernels.h"
 
+#include "Platform/Models/Kernels/Memory.h"
+#include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/MLModelError.h"
-#include "Platform/System/Host.h"
 
-#include <cstdlib>
 #include <fmt/format.h>
-#include <new>
 
 namespace platform::network {
 
@@ -20,13 +19,26 @@ std::int64_t TensorType::count() const {
 }
 
 Tensor::Tensor(TensorType elements) : type(std::move(elements)) {
-    const std::size_t bytes = (static_cast<std::size_t>(type.count()) * 4 + 64) / 64 * 64;
-    // The system promises more memory than there is, and ends programs that believe it.
-    constexpr std::size_t large = std::size_t{1} << 30;
-    const bool isThere = bytes < large || bytes < host::availableMemory();
-    void* const block = isThere ? std::aligned_alloc(64, bytes) : nullptr;
-    if (!block) throw std::bad_alloc();
-    memory = {block, std::free};
+    memory = allocate(static_cast<std::size_t>(type.count()) * 4);
+}
+
+std::shared_ptr<const Float16> Call::halfPrecision(std::string_view argument) const {
+    const auto stored = constant(argument);
+    if (!stored || stored->element != ElementType::fp16 || !stored->data) return nullptr;
+    const auto data = stored->data->get();
+    if (reinterpret_cast<std::uintptr_t>(data.get()) % alignof(Float16) != 0) return nullptr;
+    return {data, reinterpret_cast<const Float16*>(data.get())};
+}
+
+std::shared_ptr<const EightBitMatrix> Call::eightBits(std::string_view argument) const {
+    const auto stored = constant(argument);
+    return stored ? stored->eightBits : nullptr;
+}
+
+std::string Call::text(std::string_view argument) {
+    const auto stored = constant(argument);
+    if (!stored || stored->texts.size() != 1) refuse(fmt::format("\"{}\" must be a text", argument));
+    return stored->texts[0];
 }
 
 std::vector<std::int64_t> Call::integers(std::string_view argument) {
@@ -76,6 +88,14 @@ std::size_t Call::axis(std::size_t rank, std::string_view argument) {
 void Call::refuse(const std::string& why) const {
     throw MLModelError(MLModelError::Reason::damaged,
                        "Operation \"" + operation().name + "\" (" + operation().type + "): " + why + ".");
+}
+
+Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces) {
+    Tensor tensor({Kind::real, shape});
+    parallelFor(tensor.type.count(), 8, [&](std::int64_t first, std::int64_t last) {
+        pieces(first, last - first, tensor.reals() + first);
+    });
+    return tensor;
 }
 
 const KernelTable& kernels() {

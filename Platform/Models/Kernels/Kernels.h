@@ -93,6 +93,11 @@ struct Kernel {
 
     std::vector<View> views;   ///< one a result
     std::vector<Tensor> known; ///< one a result, computed while preparing; `results` is then filled from them
+
+    /// Instead of `known` for a single result of fractions: gives elements from `first` on, to any thread.
+    /// Weights that come packed needn't ever be unpacked as a whole.
+    using Pieces = std::function<void(std::int64_t first, std::int64_t count, float* to)>;
+    Pieces pieces;
 };
 
 /// A block of `cond` or `while_loop`, planned like a function for parameters of certain types.
@@ -122,6 +127,9 @@ class Call {
 public:
     virtual ~Call() = default;
 
+    /// That of `MLModelConfiguration`.
+    virtual std::int64_t eightBitWidth() const = 0;
+
     virtual const Operation& operation() const = 0;
     /// The types that the program declares for the results; dimensions may be `ValueType::unknown`.
     virtual ValueType declared(std::size_t result = 0) const = 0;
@@ -140,12 +148,8 @@ public:
     /// Arguments that are needed now.
     virtual Tensor value(std::string_view argument) = 0;
     virtual std::vector<Tensor> values(std::string_view argument) = 0; ///< a tuple
-    virtual std::string text(std::string_view argument) = 0;
-    /// A constant as it is stored, without any conversion (compressed weights).
-    virtual const Constant& stored(std::string_view argument) = 0;
-    /// The same for weights in half precision, so that a kernel can read them where they lie, in half the
-    /// memory; null for everything else.
-    virtual std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const = 0;
+    /// A constant as it is stored, without any conversion; null for everything else.
+    virtual std::shared_ptr<const Constant> constant(std::string_view argument) const = 0;
 
     /// What `make` works out from an argument alone, such as packed weights. The weights of a model are
     /// worked out once, however often the operation is prepared; `form` tells apart what different callers
@@ -164,6 +168,12 @@ public:
     virtual std::vector<Tensor> runBlock(const std::string& argument,
                                          const std::vector<Tensor>& parameters) = 0;
 
+    /// Weights in half precision or in 8 bits, so that a kernel can read them where they lie; null for
+    /// everything else.
+    std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const;
+    std::shared_ptr<const EightBitMatrix> eightBits(std::string_view argument) const;
+
+    std::string text(std::string_view argument);
     std::int64_t integer(std::string_view argument);
     std::vector<std::int64_t> integers(std::string_view argument); ///< a single number gives one
     float real(std::string_view argument);
@@ -180,6 +190,9 @@ public:
     /// Throws `MLModelError` (damaged) that names the operation.
     [[noreturn]] void refuse(const std::string& why) const;
 };
+
+/// All elements of a constant that is worked out in pieces.
+Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces);
 
 using Prepare = Kernel (*)(Call&);
 using KernelTable = std::map<std::string, Prepare, std::less<>>;

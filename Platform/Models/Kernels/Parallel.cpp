@@ -1,5 +1,6 @@
 #include "Platform/Models/Kernels/Parallel.h"
 
+#include "Platform/Models/Kernels/Memory.h"
 #include "Platform/System/Host.h"
 
 #include <array>
@@ -171,12 +172,14 @@ int coresInUse() { return pool()->cores(); }
 void useCores(int count) { pool() = std::make_unique<Pool>(std::max(count, 1)); }
 
 float* ThreadMemory::floats(std::int64_t count) {
-    constexpr std::size_t alignment = 64;
     const std::size_t bytes = static_cast<std::size_t>(count) * sizeof(float);
-    if (memory_.size() < bytes + alignment) memory_ = std::vector<std::byte>(bytes + alignment);
-    void* aligned = memory_.data();
-    std::size_t space = memory_.size();
-    return static_cast<float*>(std::align(alignment, bytes, aligned, space));
+    if (bytes > size_ || !memory_) {
+        memory_ = nullptr; // before the new memory is there: both needn't fit
+        size_ = 0;
+        memory_ = allocate(bytes);
+        size_ = bytes;
+    }
+    return static_cast<float*>(memory_.get());
 }
 
 SingleThreaded::SingleThreaded() : before_(omp_get_max_threads()) { omp_set_num_threads(1); }

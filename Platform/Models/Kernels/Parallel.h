@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <vector>
+#include <memory>
 
 namespace platform::network {
 
@@ -50,7 +50,8 @@ public:
     float* floats(std::int64_t count);
 
 private:
-    std::vector<std::byte> memory_;
+    std::size_t size_ = 0;
+    std::shared_ptr<void> memory_;
 };
 
 /// Calls body(first, last) for parts of 0 to count, on several threads when the whole is worth it: `cost` is

@@ -10,6 +10,12 @@
 /// behave as in the C library.
 namespace platform::network {
 
+/// The nearest whole number, for anything between -2^22 and 2^22.
+inline std::int32_t nearest(float x) {
+    constexpr float magic = 12582912; // 1.5 * 2^23: adding it leaves the whole number in the low bits
+    return std::bit_cast<std::int32_t>(x + magic) - std::bit_cast<std::int32_t>(magic);
+}
+
 inline float exponential(float x) {
     constexpr float magic = 12582912; // 1.5 * 2^23: adding it rounds to a whole number, kept in the low bits
     const float clamped = x < -86.9f ? -86.9f : x > 88.7f ? 88.7f : x;

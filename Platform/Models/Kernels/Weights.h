@@ -8,25 +8,31 @@
 
 namespace platform::network {
 
-/// An operand that is mostly a constant, and then often in half precision: read as it is stored.
+/// An operand that is mostly a constant, and then often in half precision or in 8 bits: read as it is stored.
 class Weights {
 public:
     Weights(Call& call, std::string_view argument)
-        : half_(call.halfPrecision(argument)), type_(call.typeOf(argument)) {
+        : half_(call.halfPrecision(argument)),
+          eightBits_(call.eightBits(argument)),
+          type_(call.typeOf(argument)) {
         if (type_.kind != Kind::real) call.refuse("its weights must be fractions");
-        if (!half_) operand_ = call.input(argument);
+        if (!half_ && !eightBits_) operand_ = call.input(argument);
     }
+
+    bool areInEightBits() const { return eightBits_ != nullptr; }
 
     const Shape& shape() const { return type_.shape; }
 
     /// The elements from `first` on as a matrix.
     Matrix matrix(const Run& run, std::int64_t first, std::int64_t rowStep, bool isTransposed) const {
+        if (eightBits_) return {nullptr, rowStep, isTransposed, nullptr, eightBits_.get(), first};
         if (half_) return {nullptr, rowStep, isTransposed, half_.get() + first};
         return {run.in<float>(operand_) + first, rowStep, isTransposed};
     }
 
 private:
     std::shared_ptr<const Float16> half_;
+    std::shared_ptr<const EightBitMatrix> eightBits_;
     TensorType type_;
     Operand operand_;
 };

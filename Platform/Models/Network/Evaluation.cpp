@@ -1,6 +1,8 @@
 #include "Platform/Models/Network/Evaluation.h"
 
-#include "Platform/Models/Float16.h"
+#include "Platform/Models/Kernels/EightBitMatrix.h"
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/StoredElements.h"
 #include "Platform/Models/MLModelError.h"
 
 #include <algorithm>
@@ -10,29 +12,6 @@
 
 namespace platform::network {
 namespace {
-
-template<typename From, typename To>
-void widen(const std::byte* data, To* to, std::int64_t count) {
-    for (std::int64_t i = 0; i < count; ++i) {
-        From element;
-        std::memcpy(&element, data + i * static_cast<std::int64_t>(sizeof(From)), sizeof(From));
-        if constexpr (sizeof(From) > sizeof(To) && std::is_integral_v<To>)
-            to[i] = static_cast<To>(
-                std::clamp<From>(element, 0 - (std::is_signed_v<From> ? From{1} << 31 : 0), INT32_MAX));
-        else
-            to[i] = static_cast<To>(element);
-    }
-}
-
-void unpack(const std::byte* data, int bits, bool isSigned, std::int32_t* to, std::int64_t count) {
-    for (std::int64_t i = 0; i < count; ++i) {
-        const std::int64_t first = i * bits;
-        unsigned window = std::to_integer<unsigned>(data[first / 8]);
-        if (first % 8 + bits > 8) window |= std::to_integer<unsigned>(data[first / 8 + 1]) << 8;
-        const int value = static_cast<int>((window >> (first % 8)) & ((1u << bits) - 1));
-        to[i] = isSigned && value >> (bits - 1) ? value - (1 << bits) : value;
-    }
-}
 
 /// Whether a result can be what the program declares; dimensions of 1 may come and go. A damaged size shows
 /// here, before somebody takes memory for it.
@@ -61,82 +40,30 @@ Tensor expand(const Constant& constant) {
     const TensorType type{kindOf(constant.element), constant.shape};
     if (constant.element == ElementType::string)
         throw MLModelError(MLModelError::Reason::damaged, "The model uses a text where a number is needed.");
+    if (constant.eightBits)
+        return assembled(type.shape, [&](std::int64_t first, std::int64_t count, float* to) {
+            constant.eightBits->read(first, count, to);
+        });
     const std::shared_ptr<const std::byte> held = constant.data->get();
+    Tensor tensor;
+    tensor.type = type;
     if ((constant.element == ElementType::fp32 || constant.element == ElementType::int32) &&
         reinterpret_cast<std::uintptr_t>(held.get()) % 4 == 0) {
-        Tensor tensor;
-        tensor.type = type;
         tensor.memory = std::const_pointer_cast<std::byte>(held); // kernels only read it
         return tensor;
     }
-    Tensor tensor(type);
-    const std::int64_t count = type.count();
-    const std::byte* data = held.get();
-    switch (constant.element) {
-    case ElementType::fp16:
-        if (reinterpret_cast<std::uintptr_t>(data) % 2 == 0)
-            convert(reinterpret_cast<const Float16*>(data), tensor.reals(), static_cast<std::size_t>(count));
-        else
-            widen<Float16>(data, tensor.reals(), count);
-        break;
-    case ElementType::bf16:
-        for (std::int64_t i = 0; i < count; ++i) {
-            tensor.integers()[i] = 0;
-            std::memcpy(reinterpret_cast<char*>(tensor.integers() + i) + 2, data + 2 * i, 2);
-        }
-        break;
-    case ElementType::fp32:
-        widen<float>(data, tensor.reals(), count);
-        break;
-    case ElementType::fp64:
-        widen<double>(data, tensor.reals(), count);
-        break;
-    case ElementType::boolean:
-        for (std::int64_t i = 0; i < count; ++i) tensor.integers()[i] = data[i] != std::byte{0};
-        break;
-    case ElementType::int8:
-        widen<std::int8_t>(data, tensor.integers(), count);
-        break;
-    case ElementType::uint8:
-        widen<std::uint8_t>(data, tensor.integers(), count);
-        break;
-    case ElementType::int16:
-        widen<std::int16_t>(data, tensor.integers(), count);
-        break;
-    case ElementType::uint16:
-        widen<std::uint16_t>(data, tensor.integers(), count);
-        break;
-    case ElementType::int32:
-        widen<std::int32_t>(data, tensor.integers(), count);
-        break;
-    case ElementType::uint32:
-        widen<std::uint32_t>(data, tensor.integers(), count);
-        break;
-    case ElementType::int64:
-        widen<std::int64_t>(data, tensor.integers(), count);
-        break;
-    case ElementType::uint64:
-        widen<std::uint64_t>(data, tensor.integers(), count);
-        break;
-    case ElementType::int4:
-        unpack(data, 4, true, tensor.integers(), count);
-        break;
-    case ElementType::uint1:
-    case ElementType::uint2:
-    case ElementType::uint3:
-    case ElementType::uint4:
-    case ElementType::uint6:
-        unpack(data, bitsOf(constant.element), false, tensor.integers(), count);
-        break;
-    case ElementType::string:
-        break;
-    }
+    tensor = Tensor(type);
+    parallelFor(type.count(), 4, [&](std::int64_t first, std::int64_t last) {
+        readElements(held.get(), constant.element, first, last - first, tensor.integers() + first);
+    });
     return tensor;
 }
 
 std::shared_ptr<const void> DerivedConstants::get(const Constant& constant, const std::string& form,
                                                   const Make& make) {
-    const Key key{constant.data.get(), constant.element, constant.shape, form};
+    const void* const place = constant.eightBits ? static_cast<const void*>(constant.eightBits.get())
+                                                 : static_cast<const void*>(constant.data.get());
+    const Key key{place, constant.element, constant.shape, form};
     const std::lock_guard lock(mutex_);
     std::weak_ptr<const void>& known = known_[key];
     auto derived = known.lock();
@@ -224,27 +151,11 @@ std::vector<Tensor> KnownCall::values(std::string_view name) {
     return tensors;
 }
 
-std::string KnownCall::text(std::string_view name) {
-    const Constant& constant = stored(name);
-    if (constant.texts.size() != 1) refuse(fmt::format("\"{}\" must be a text", name));
-    return constant.texts[0];
+std::shared_ptr<const Constant> KnownCall::constant(std::string_view name) const {
+    return knowledge_.value(single(name)).constant;
 }
 
-const Constant& KnownCall::stored(std::string_view name) {
-    const Value& value = knowledge_.value(single(name));
-    if (!value.constant) refuse(fmt::format("\"{}\" must be a constant", name));
-    return *value.constant;
-}
-
-std::shared_ptr<const Float16> KnownCall::halfPrecision(std::string_view name) const {
-    const auto& constant = knowledge_.value(single(name)).constant;
-    if (!constant || constant->element != ElementType::fp16) return nullptr;
-    const auto data = constant->data->get();
-    if (reinterpret_cast<std::uintptr_t>(data.get()) % alignof(Float16) != 0) return nullptr;
-    return {data, reinterpret_cast<const Float16*>(data.get())};
-}
-
-Kernel prepare(Call& call) {
+Kernel prepare(Call& call, bool inPieces) {
     const Operation& operation = call.operation();
     const auto found = kernels().find(operation.type);
     if (found == kernels().end())
@@ -252,6 +163,7 @@ Kernel prepare(Call& call) {
                                                                   "\" is of the unsupported kind \"" +
                                                                   operation.type + "\".");
     Kernel kernel = found->second(call);
+    if (kernel.pieces && !inPieces) kernel.known = {assembled(kernel.results.at(0).shape, kernel.pieces)};
     if (!kernel.known.empty()) {
         kernel.results.clear();
         for (const Tensor& tensor : kernel.known) kernel.results.push_back(tensor.type);

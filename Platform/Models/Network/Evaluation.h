@@ -22,6 +22,9 @@ Tensor expand(const Constant& constant);
 /// long as one of them needs it. Safe to use from any thread.
 class DerivedConstants {
 public:
+    explicit DerivedConstants(std::int64_t width = 0) : eightBitWidth(width) {}
+    const std::int64_t eightBitWidth; ///< that of `MLModelConfiguration`
+
     using Make = std::function<std::shared_ptr<const void>(const Tensor&)>;
     std::shared_ptr<const void> get(const Constant& constant, const std::string& form, const Make& make);
     /// The elements as kernels read them, converted once.
@@ -56,6 +59,7 @@ public:
     KnownCall(const Operation& operation, const Knowledge& knowledge)
         : operation_(operation), knowledge_(knowledge) {}
 
+    std::int64_t eightBitWidth() const override { return knowledge_.derivedConstants.eightBitWidth; }
     const Operation& operation() const override { return operation_; }
     ValueType declared(std::size_t result) const override;
     bool has(std::string_view argument) const override;
@@ -67,12 +71,10 @@ public:
                                         const DerivedConstants::Make& make) override;
     Tensor value(std::string_view argument) override;
     std::vector<Tensor> values(std::string_view argument) override;
-    std::string text(std::string_view argument) override;
-    const Constant& stored(std::string_view argument) override;
-    std::shared_ptr<const Float16> halfPrecision(std::string_view argument) const override;
     std::shared_ptr<const PlannedBlock> block(const std::string& argument,
                                               const std::vector<TensorType>& parameters,
                                               bool replacesParameters) override;
+    std::shared_ptr<const Constant> constant(std::string_view argument) const override;
     std::vector<Tensor> runBlock(const std::string& argument, const std::vector<Tensor>& parameters) override;
 
     /// The values that `Operand::slot` counts.
@@ -91,8 +93,9 @@ private:
     std::map<std::string, std::pair<std::vector<TensorType>, std::shared_ptr<const PlannedBlock>>> lastRun_;
 };
 
-/// Prepares an operation; throws `unsupported` for one that the table lacks.
-Kernel prepare(Call& call);
+/// Prepares an operation; throws `unsupported` for one that the table lacks. A constant that can be worked
+/// out in pieces is left at that if the caller wants it so.
+Kernel prepare(Call& call, bool inPieces = false);
 
 /// Runs a kernel once, in memory of its own.
 std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& operands);

@@ -47,15 +47,16 @@ void refuseUnknown(const Block& block, bool isInner = false) {
 
 } // namespace
 
-std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& path) {
+std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& path,
+                                                 std::int64_t eightBitWidth) {
     static std::mutex mutex;
-    static std::map<Identity, std::weak_ptr<LoadedFolder>> living;
+    static std::map<std::pair<Identity, std::int64_t>, std::weak_ptr<LoadedFolder>> living;
 
-    Identity identity;
+    std::pair<Identity, std::int64_t> identity{{}, eightBitWidth};
     try {
-        identity = identify(path);
+        identity.first = identify(path);
     } catch (const std::filesystem::filesystem_error&) {
-        return std::make_shared<LoadedFolder>(path); // which says better what is wrong
+        return std::make_shared<LoadedFolder>(path, eightBitWidth); // which says better what is wrong
     }
     {
         const std::lock_guard lock(mutex);
@@ -63,7 +64,7 @@ std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& pa
         if (const auto found = living.find(identity); found != living.end())
             if (auto folder = found->second.lock()) return folder;
     }
-    auto folder = std::make_shared<LoadedFolder>(path);
+    auto folder = std::make_shared<LoadedFolder>(path, eightBitWidth);
     const std::lock_guard lock(mutex);
     auto& known = living[std::move(identity)];
     if (auto other = known.lock()) return other; // another thread was faster
@@ -71,7 +72,8 @@ std::shared_ptr<LoadedFolder> LoadedFolder::open(const std::filesystem::path& pa
     return folder;
 }
 
-LoadedFolder::LoadedFolder(const std::filesystem::path& path) : program_(readProgram(path)) {
+LoadedFolder::LoadedFolder(const std::filesystem::path& path, std::int64_t eightBitWidth)
+    : program_(readProgram(path)), constants_(eightBitWidth) {
     for (Function& function : program_.functions) functions_[function.name].function = &function;
 }
 

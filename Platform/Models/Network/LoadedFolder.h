@@ -14,8 +14,10 @@ namespace platform::network {
 class LoadedFolder {
 public:
     /// Reads a folder, or gives the one that some living model was made of.
-    static std::shared_ptr<LoadedFolder> open(const std::filesystem::path& path);
-    explicit LoadedFolder(const std::filesystem::path& path);
+    /// `eightBitWidth` is that of `MLModelConfiguration`.
+    static std::shared_ptr<LoadedFolder> open(const std::filesystem::path& path,
+                                              std::int64_t eightBitWidth = 0);
+    explicit LoadedFolder(const std::filesystem::path& path, std::int64_t eightBitWidth = 0);
 
     const Program& program() const { return program_; }
     DerivedConstants& constants() { return constants_; }

@@ -279,8 +279,10 @@ private:
 
 std::shared_ptr<const MLModel::Body> load(const std::filesystem::path& location,
                                           const MLModelConfiguration& configuration) {
-    return withinMemory(
-        [&] { return std::make_shared<NetworkBody>(LoadedFolder::open(location), configuration); });
+    return withinMemory([&] {
+        return std::make_shared<NetworkBody>(LoadedFolder::open(location, configuration.eightBitWidth),
+                                             configuration);
+    });
 }
 
 void compile(const std::filesystem::path& package, const std::filesystem::path& folder) {

@@ -1,9 +1,13 @@
 #include "Platform/Models/Network/Simplify.h"
 
 #include "Platform/Models/Float16.h"
+#include "Platform/Models/Kernels/StoredElements.h"
+#include "Platform/Models/Network/EightBitWeights.h"
 #include "Platform/Models/Network/Plan.h"
 
 #include <algorithm>
+#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <utility>
 
 namespace platform::network {
@@ -97,11 +101,27 @@ std::string identityOf(const Operation& operation, const Function& function,
     return identity;
 }
 
+/// Weights that came unpacked.
+std::shared_ptr<const Constant> inEightBits(const std::shared_ptr<const Constant>& constant,
+                                            UnpackedWeights& unpacked) {
+    std::weak_ptr<const Constant>& shared =
+        unpacked[fmt::format("8 {} {}", fmt::ptr(constant->data.get()), fmt::join(constant->shape, " "))];
+    auto made = shared.lock();
+    if (!made)
+        shared = made = EightBitWeights::make(constant->shape,
+                                              [data = constant->data->get(), element = constant->element](
+                                                  std::int64_t first, std::int64_t count, float* to) {
+                                                  readElements(data.get(), element, first, count, to);
+                                              });
+    return made;
+}
+
 } // namespace
 
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked) {
     const ConstantKnowledge knowledge(function, constants);
     std::map<ValueIndex, std::string> identities;
+    const EightBitWeights weights(function, constants.eightBitWidth);
     std::erase_if(function.body.operations, [&](const Operation& operation) {
         const auto reads = valuesReadBy(operation);
         if (!operation.blocks.empty() || isRandom(operation) ||
@@ -114,12 +134,21 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         }
         std::weak_ptr<const Constant>* shared = nullptr;
         if (operation.type.starts_with("constexpr_")) {
-            const std::string identity = identityOf(operation, function, identities);
+            std::string identity = identityOf(operation, function, identities);
+            if (weights.contain(operation.results[0])) identity += "in 8 bits";
             for (std::size_t i = 0; i < operation.results.size(); ++i)
                 identities[operation.results[i]] = identity + static_cast<char>(i);
             if (operation.results.size() == 1) shared = &unpacked[identity];
             if (auto known = shared ? shared->lock() : nullptr) {
                 function.values[operation.results[0]].constant = std::move(known);
+                return true;
+            }
+        }
+        if (shared && weights.contain(operation.results[0])) {
+            KnownCall call(operation, knowledge);
+            if (const Kernel kernel = prepare(call, true); kernel.pieces) {
+                *shared = function.values[operation.results[0]].constant =
+                    EightBitWeights::make(kernel.results[0].shape, kernel.pieces);
                 return true;
             }
         }
@@ -131,6 +160,9 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         }
         return true;
     });
+    for (std::size_t i = 0; i < function.values.size(); ++i)
+        if (auto& constant = function.values[i].constant; constant && constant->data && weights.contain(i))
+            constant = inEightBits(constant, unpacked);
 
     // What only other constants were made of has done its work.
     std::vector<bool> isRead(function.values.size(), false);

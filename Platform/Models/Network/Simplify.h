@@ -12,7 +12,8 @@ namespace platform::network {
 using UnpackedWeights = std::map<std::string, std::weak_ptr<const Constant>>;
 
 /// Replaces every operation that depends on constants alone by its results. A weight stored in half precision
-/// behind a `cast` stays as it is stored.
+/// behind a `cast` stays as it is stored. Large weights of products go to 8 bits if `constants.eightBitWidth`
+/// allows it.
 void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeights& unpacked);
 
 /// Gives the block of an operation what has become constant around it.

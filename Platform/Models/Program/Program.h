@@ -59,6 +59,8 @@ struct ValueType {
     bool isState = false;
 };
 
+class EightBitMatrix;
+
 /// The bytes of a constant: in memory, or in a weight file until somebody needs them. Safe to use from any
 /// thread.
 class ConstantData {
@@ -87,9 +89,10 @@ private:
 struct Constant {
     ElementType element = ElementType::fp32;
     Shape shape;
-    std::shared_ptr<const ConstantData> data; ///< the same object for the same place of a weight file
-    std::size_t byteCount = 0;                ///< checked to hold every element of `shape`
-    std::vector<std::string> texts;           ///< instead of data for strings
+    std::shared_ptr<const ConstantData> data;        ///< the same object for the same place of a weight file
+    std::size_t byteCount = 0;                       ///< checked to hold every element of `shape`
+    std::shared_ptr<const EightBitMatrix> eightBits; ///< instead of data: weights as products read them
+    std::vector<std::string> texts;                  ///< instead of data for strings
 };
 
 /// Anything that has a name in a function. Operations refer to values by their place in `Function::values`.

@@ -1,12 +1,11 @@
 #include "Platform/Models/Program/WeightFiles.h"
 
+#include "Platform/Models/Kernels/Memory.h"
 #include "Platform/Models/MLModelError.h"
 #include "Platform/System/Files.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <limits>
-#include <new>
 #include <utility>
 
 namespace platform::network {
@@ -82,11 +81,9 @@ public:
         auto data = known.lock();
         if (!data)
             known = data = std::make_shared<const ConstantData>([file = shared_from_this(), offset, bytes] {
-                void* const block = std::aligned_alloc(alignment, bytes / alignment * alignment + alignment);
-                if (!block) throw std::bad_alloc();
-                const std::shared_ptr<void> memory(block, std::free);
-                file->read(offset, block, bytes);
-                return std::shared_ptr<const std::byte>(memory, static_cast<const std::byte*>(block));
+                const auto memory = std::static_pointer_cast<std::byte>(allocate(bytes));
+                file->read(offset, memory.get(), bytes);
+                return std::shared_ptr<const std::byte>(memory);
             });
         return data;
     }

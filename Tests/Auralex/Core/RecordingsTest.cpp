@@ -1,8 +1,10 @@
 #include "Auralex/Core/Auralex.h"
 
+#include "Auralex/Audio/AudioEncoder.h"
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Audio/FeatureExtractor.h"
 #include "Auralex/Models/WhisperError.h"
+#include "Auralex/Text/TextDecoder.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
@@ -106,6 +108,16 @@ TEST(RecordingsTest, OneByOneAndAllAtOnce) {
     const auto outcomes = engine().transcribeWithResults({samples.begin(), samples.end()}, options);
     ASSERT_EQ(outcomes.size(), recordings().size());
     for (std::size_t i = 0; i < outcomes.size(); ++i) expectAsDecoded(outcomes[i].get(), recordings()[i]);
+}
+
+// The model is so small that it runs in single precision otherwise.
+TEST(RecordingsTest, NoWordIsLostInEightBits) {
+    Auralex quick({.modelFolder = speechMini, .load = false});
+    for (auto* stage : {dynamic_cast<WhisperMLModel*>(quick.audioEncoder.get()),
+                        dynamic_cast<WhisperMLModel*>(quick.textDecoder.get())})
+        stage->eightBitWidth = 1;
+    quick.loadModels();
+    for (const Recording& one : recordings()) expectAsDecoded(quick.transcribe(samplesOf(one), options), one);
 }
 
 TEST(RecordingsTest, WordsStandWhereTheyWereSpoken) {

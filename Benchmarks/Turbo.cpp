@@ -1,0 +1,135 @@
+// Networks of the default speech model's true sizes, with random weights in tables of 4 and 8 bits, as the
+// recogniser runs them.
+//
+//   turbo.encoder.gain      time for a window in single precision, as a multiple of the time now
+//   turbo.decoder.multiple  time for one token, as a multiple of the time to read the weights once in 8 bits
+//   turbo.memory            the most memory that all networks took, loaded and run, as a multiple of their
+//   files turbo.load              seconds to load them, with the files in the disk's cache turbo.crowded time
+//   for a window while another program keeps half of the cores busy, as a multiple of
+//                           that without it
+
+#include "Benchmarks/Benchmark.h"
+#include "Benchmarks/Measuring.h"
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/MLModel.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Host.h"
+#include "Tests/Support/Networks/WhisperNetworks.h"
+
+#include <csignal>
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+using platform::MLDictionaryFeatureProvider;
+using platform::MLModel;
+using platform::MLModelConfiguration;
+using platform::MLMultiArray;
+
+namespace {
+
+using namespace whisper;
+
+constexpr MLModelConfiguration quick{.eightBitWidth = MLModelConfiguration::worthEightBits};
+
+MLDictionaryFeatureProvider window() {
+    return MLDictionaryFeatureProvider({{"melspectrogram_features", noise({1, turbo.bands, 1, melFrames})}});
+}
+
+void measureEncoder(const std::filesystem::path& folder) {
+    const MLModel single(folder / "AudioEncoder.mlmodelc"), now(folder / "AudioEncoder.mlmodelc", quick);
+    const auto input = window();
+    const auto [before, after] =
+        quickest<2>(5, {[&] { single.prediction(input); }, [&] { now.prediction(input); }});
+    report("turbo.encoder.gain", before / after);
+}
+
+/// Keeps half of the cores busy while it lives and isn't paused.
+class OtherProgram {
+public:
+    OtherProgram() {
+        for (int i = 0; i < platform::host::cores() / 2; ++i) {
+            const pid_t child = fork();
+            if (child == 0)
+                for (;;) {
+                }
+            if (child > 0) children_.push_back(child);
+        }
+        pause();
+    }
+    ~OtherProgram() {
+        for (const pid_t child : children_) {
+            kill(child, SIGKILL);
+            waitpid(child, nullptr, 0);
+        }
+    }
+    void pause() const { tell(SIGSTOP); }
+    void goOn() const { tell(SIGCONT); }
+
+private:
+    void tell(int signal) const {
+        for (const pid_t child : children_) kill(child, signal);
+    }
+    std::vector<pid_t> children_;
+};
+
+void measureCrowded(const std::filesystem::path& folder) {
+    const OtherProgram other; // before there are threads
+    const MLModel model(folder / "AudioEncoder.mlmodelc", quick);
+    const auto input = window();
+    model.prediction(input);
+    const auto [alone, crowded] = quickest<2>(6, {[&] { model.prediction(input); },
+                                                  [&] {
+                                                      other.goOn();
+                                                      model.prediction(input);
+                                                      other.pause();
+                                                  }});
+    report("turbo.crowded", crowded / alone);
+}
+
+void measureDecoder(const std::filesystem::path& folder) {
+    Decoding decoding(MLModel(folder / "TextDecoder.mlmodelc", quick), turbo);
+    decoding.next();
+    const std::size_t width = turbo.width,
+                      weights = width * (turbo.vocabulary + 16 * width * turbo.decoderLayers);
+    const std::vector<std::uint64_t> memory(weights / 8, 1);
+    const auto [token, reading] = quickest<2>(60, {[&] { decoding.next(); }, [&] { readAll(memory); }});
+    report("turbo.decoder.multiple", token / reading);
+}
+
+double sizeOf(const std::filesystem::path& folder) {
+    double size = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+        if (entry.is_regular_file()) size += static_cast<double>(entry.file_size());
+    return size;
+}
+
+void measureLoading(const std::filesystem::path& folder) {
+    const auto before = static_cast<double>(platform::host::memoryInUse());
+    const auto start = std::chrono::steady_clock::now();
+    const MLModel mel(folder / "MelSpectrogram.mlmodelc"), encoder(folder / "AudioEncoder.mlmodelc", quick),
+        decoder(folder / "TextDecoder.mlmodelc", quick);
+    const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
+    mel.prediction(MLDictionaryFeatureProvider({{"audio", noise({samples})}}));
+    encoder.prediction(window());
+    Decoding(decoder, turbo).next();
+    report("turbo.memory",
+           (static_cast<double>(platform::host::peakMemoryInUse()) - before) / sizeOf(folder));
+    report("turbo.load", taken.count());
+}
+
+void measureTurbo() {
+    const platform::TemporaryFolder folder("lavena-benchmarks");
+    writeMelSpectrogram(folder / "MelSpectrogram.mlmodelc", turbo.bands);
+    writeEncoder(folder / "AudioEncoder.mlmodelc", turbo);
+    writeDecoder(folder / "TextDecoder.mlmodelc", turbo);
+    for (const auto measure : {measureLoading, measureDecoder, measureEncoder, measureCrowded})
+        apart([&] { measure(folder.path()); });
+}
+
+const BenchmarkGroup group("turbo", measureTurbo);
+
+} // namespace

@@ -1,0 +1,532 @@
+#include "Platform/Models/Kernels/EightBitProducts.h"
+
+#include "Platform/Models/Kernels/IntegerSums.h"
+#include "Platform/Models/Kernels/Parallel.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstddef>
+#include <limits>
+#include <utility>
+#include <vector>
+
+namespace platform::network {
+namespace {
+
+constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::tileColumns;
+
+/// So many columns, side by side, of a part of the other side in 8 bits: x = scale · number + offset.
+struct alignas(64) PackedPart {
+    float scales[width], offsets[width];
+
+    /// Behind it: four rows in each step.
+    std::uint32_t* numbers(std::int64_t step) {
+        return reinterpret_cast<std::uint32_t*>(this + 1) + step * width;
+    }
+    const std::int32_t* numbers() const { return reinterpret_cast<const std::int32_t*>(this + 1); }
+};
+
+/// Rows of the other side that are kept out of the 8 bits.
+struct alignas(64) Apart {
+    static constexpr std::int64_t most = 64;
+    std::int64_t count = 0;
+    std::int64_t rows[most];
+    float elements[most][width];
+};
+
+/// All parts of up to 64 columns, one behind the other in memory.
+class PackedColumns {
+public:
+    PackedColumns(const EightBitMatrix& weights, void* memory)
+        : bytes(bytesOfNumbers(weights)),
+          memory_(static_cast<std::byte*>(memory)),
+          partBytes_(bytesOfPart(weights)) {}
+
+    static std::int64_t floatsFor(const EightBitMatrix& weights) {
+        const std::int64_t parts = weights.parts() * bytesOfNumbers(weights);
+        return (static_cast<std::int64_t>(sizeof(Apart)) + parts * bytesOfPart(weights)) / 4;
+    }
+
+    /// Of each number. Where few are added up their errors hardly cancel out, and a second byte costs little.
+    const int bytes;
+
+    Apart& apart() const { return *reinterpret_cast<Apart*>(memory_); }
+    /// `byte` 0 is the lowest.
+    PackedPart& part(std::int64_t number, int byte) const {
+        return *reinterpret_cast<PackedPart*>(memory_ + sizeof(Apart) + (number * bytes + byte) * partBytes_);
+    }
+
+private:
+    static int bytesOfNumbers(const EightBitMatrix& weights) {
+        constexpr std::int64_t few = 1024;
+        return weights.depth() < few ? 2 : 1;
+    }
+    static std::int64_t bytesOfPart(const EightBitMatrix& weights) {
+        return static_cast<std::int64_t>(sizeof(PackedPart)) + weights.partDepth() * width;
+    }
+    std::byte* memory_;
+    std::int64_t partBytes_;
+};
+
+struct Range {
+    float lowest[width], highest[width]; ///< of each column, and 0
+    float size;                          ///< of an element, on average
+};
+
+// The size is that of some columns: it is only to tell whether a closer look is worth it.
+LAVENA_VECTORIZED void findRange(const float* x, std::int64_t step, std::int64_t rows, Range& range) {
+    float lowest[width] = {}, highest[width] = {}, sums[width] = {};
+    for (std::int64_t row = 0; row < rows; ++row) {
+        const float* const elements = x + row * step;
+        // Rows lie far apart: the processor doesn't guess where the next one begins.
+        constexpr std::int64_t ahead = 24;
+        for (std::int64_t i = 0; i < width; i += 16) __builtin_prefetch(elements + ahead * step + i);
+        for (std::int64_t i = 0; i < width; ++i) {
+            lowest[i] = lowest[i] < elements[i] ? lowest[i] : elements[i];
+            highest[i] = highest[i] > elements[i] ? highest[i] : elements[i];
+            sums[i] += std::fabs(elements[i]);
+        }
+    }
+    float sum = 0;
+    for (std::int64_t i = 0; i < width; ++i) {
+        range.lowest[i] = lowest[i];
+        range.highest[i] = highest[i];
+        sum += sums[i];
+    }
+    range.size = sum / static_cast<float>(rows * width);
+}
+
+LAVENA_VECTORIZED void packRows(const float* const* rows, const float* factors, const float* zeros, int byte,
+                                float greatest, std::uint32_t* to) {
+#pragma GCC ivdep
+    for (std::int64_t i = 0; i < width; ++i) {
+        std::uint32_t packed = 0;
+        for (int row = 0; row < 4; ++row) {
+            const float number = rows[row][i] * factors[i] + zeros[i];
+            const float bounded = number > 0 ? number < greatest ? number : greatest : 0;
+            const auto whole = static_cast<std::uint32_t>(static_cast<std::int32_t>(bounded));
+            packed |= (whole >> 8 * byte & 255) << 8 * row;
+        }
+        to[i] = packed;
+    }
+}
+
+/// Packs up to 64 columns, part by part.
+class Packer {
+public:
+    Packer(const EightBitMatrix& weights, const Matrix& x, std::int64_t count, void* to)
+        : weights_(weights), x_(x), count_(count), packed_(weights, to) {}
+
+    void pack() {
+        packed_.apart().count = 0;
+        for (std::int64_t part = 0; part < weights_.parts(); ++part) packPart(part);
+    }
+
+private:
+    void packPart(std::int64_t number) {
+        firstRow_ = number * weights_.partDepth();
+        rows_ = std::min(weights_.partDepth(), weights_.depth() - firstRow_);
+        findRows();
+        Range range;
+        findRange(elements_, step_, rows_, range);
+        std::fill(isApart_.begin(), isApart_.end(), false);
+        if (isUneven(range) && keepApart()) narrow(range);
+
+        const float greatest = packed_.bytes == 1 ? 255 : 65535;
+        float factors[width], zeros[width];
+        for (std::int64_t i = 0; i < width; ++i) {
+            const float scale = (range.highest[i] - range.lowest[i]) / greatest;
+            factors[i] = scale > 1e-36f ? 1 / scale : 0;
+            const float zero = std::nearbyint(-range.lowest[i] * factors[i]);
+            zeros[i] = zero + 0.5f; // what is cut off afterwards then rounds
+            for (int byte = 0; byte < packed_.bytes; ++byte) {
+                PackedPart& part = packed_.part(number, byte);
+                part.scales[i] = scale * (byte == 0 ? 1 : 256);
+                part.offsets[i] = byte == 0 ? -zero * scale : 0;
+            }
+        }
+        static constexpr float nothing[width] = {};
+        for (std::int64_t row = 0; row < weights_.partDepth(); row += 4) {
+            const float* four[4];
+            for (std::int64_t i = 0; i < 4; ++i)
+                four[i] = row + i < rows_ && !isApart_[static_cast<std::size_t>(row + i)]
+                              ? elements_ + (row + i) * step_
+                              : nothing;
+            for (int byte = 0; byte < packed_.bytes; ++byte)
+                packRows(four, factors, zeros, byte, greatest, packed_.part(number, byte).numbers(row / 4));
+        }
+    }
+
+    /// The part's rows, of 64 elements each: where they lie, if that will do.
+    void findRows() {
+        const Matrix rows = x_.from(firstRow_, 0);
+        elements_ = rows.elements;
+        step_ = rows.rowStep;
+        const bool hasFactors = !weights_.factors().empty();
+        if (count_ == width && !x_.isTransposed && !hasFactors) return;
+        thread_local ThreadMemory memory;
+        float* const copy = memory.floats(weights_.partDepth() * width);
+        for (std::int64_t row = 0; row < rows_; ++row) {
+            float* const to = copy + row * width;
+            if (x_.isTransposed)
+                for (std::int64_t i = 0; i < count_; ++i) to[i] = rows.elements[i * rows.rowStep + row];
+            else
+                std::copy_n(rows.elements + row * rows.rowStep, count_, to);
+            if (hasFactors) {
+                const float factor = weights_.factors()[static_cast<std::size_t>(firstRow_ + row)];
+                for (std::int64_t i = 0; i < count_; ++i) to[i] *= factor;
+            }
+            std::fill(to + count_, to + width, 0.0f);
+        }
+        elements_ = copy;
+        step_ = width;
+    }
+
+    static bool isUneven(const Range& range) {
+        float most = 0;
+        for (std::int64_t i = 0; i < width; ++i) most = std::max(most, range.highest[i] - range.lowest[i]);
+        constexpr float usual = 24; // numbers that are spread evenly stay below it
+        return most > usual * range.size;
+    }
+
+    /// Takes out the few rows that are much larger than the others, if it is that what makes the part uneven.
+    bool keepApart() {
+        std::array<float, EightBitMatrix::longestPart> sizes;
+        for (std::int64_t row = 0; row < rows_; ++row)
+            sizes[static_cast<std::size_t>(row)] = greatestSize(elements_ + row * step_, width);
+        const auto end = sizes.begin() + rows_;
+        // The average without them, found step by step.
+        float usual = std::numeric_limits<float>::max();
+        for (int round = 0; round < 4; ++round) {
+            float sum = 0;
+            for (auto size = sizes.begin(); size != end; ++size) sum += std::min(*size, 2 * usual);
+            usual = sum / static_cast<float>(rows_);
+        }
+        const float limit = 6 * usual;
+        const std::int64_t count =
+            std::count_if(sizes.begin(), end, [&](float size) { return size > limit; });
+        Apart& apart = packed_.apart();
+        if (count == 0 || count > rows_ / 16 || apart.count + count > Apart::most) return false;
+        for (std::int64_t row = 0; row < rows_; ++row) {
+            if (!(sizes[static_cast<std::size_t>(row)] > limit)) continue;
+            isApart_[static_cast<std::size_t>(row)] = true;
+            apart.rows[apart.count] = firstRow_ + row;
+            std::copy_n(elements_ + row * step_, width, apart.elements[apart.count]);
+            ++apart.count;
+        }
+        return true;
+    }
+
+    /// The range without the rows that are kept apart.
+    void narrow(Range& range) const {
+        std::fill_n(range.lowest, width, 0.0f);
+        std::fill_n(range.highest, width, 0.0f);
+        for (std::int64_t row = 0; row < rows_; ++row) {
+            if (isApart_[static_cast<std::size_t>(row)]) continue;
+            Range one;
+            findRange(elements_ + row * step_, step_, 1, one);
+            for (std::int64_t i = 0; i < width; ++i) {
+                range.lowest[i] = std::min(range.lowest[i], one.lowest[i]);
+                range.highest[i] = std::max(range.highest[i], one.highest[i]);
+            }
+        }
+    }
+
+    const EightBitMatrix& weights_;
+    const Matrix& x_;
+    const std::int64_t count_;
+    const PackedColumns packed_;
+    std::int64_t firstRow_ = 0, rows_ = 0; ///< of the part at hand
+    const float* elements_ = nullptr;
+    std::int64_t step_ = 0;
+    std::array<bool, EightBitMatrix::longestPart> isApart_{};
+};
+
+/// Adds what one part of the depth contributes to a tile; the first part begins it.
+LAVENA_VECTORIZED void addPart(const std::int32_t* products, const PackedPart& columns, const float* scales,
+                               const float* sums, std::int64_t rows, bool isFirst, float* result) {
+    for (std::int64_t row = 0; row < rows; ++row) {
+        const float scale = scales[row], sum = sums[row];
+        float* const to = result + row * width;
+        const std::int32_t* const from = products + row * width;
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < width; ++i)
+            to[i] = (isFirst ? 0 : to[i]) + columns.scales[i] * scale * static_cast<float>(from[i]) +
+                    columns.offsets[i] * sum;
+    }
+}
+
+LAVENA_VECTORIZED void addRow(const float* elements, float factor, float* to) {
+#pragma GCC ivdep
+    for (std::int64_t i = 0; i < width; ++i) to[i] += elements[i] * factor;
+}
+
+/// Where the elements of a part of the result go, and what is done to them on the way: `finish` speaks of
+/// rows of the weights and of columns of the other side, `addend` begins where the part does.
+struct Destination {
+    ProductPlace place;
+    Finish finish;
+
+    Destination(const ProductPlace& result, const Finish& whole) : place(result), finish(whole) {
+        if (place.columnStep != 1) std::swap(finish.rowBias, finish.columnBias);
+    }
+    Destination from(std::int64_t row, std::int64_t column) const {
+        Destination part = *this;
+        const std::int64_t start = row * place.rowStep + column * place.columnStep;
+        part.place.elements += start;
+        if (finish.addend) part.finish.addend += start;
+        if (finish.rowBias) part.finish.rowBias += row;
+        if (finish.columnBias) part.finish.columnBias += column;
+        return part;
+    }
+
+    /// Fetches the memory of a row that is soon to be written.
+    void prepare(std::int64_t row, std::int64_t columns) const {
+        if (place.columnStep != 1) return;
+        for (std::int64_t i = 0; i < columns; i += 16)
+            __builtin_prefetch(place.elements + row * place.rowStep + i, 1);
+    }
+
+    /// `elements` lie row by row.
+    void take(float* elements, std::int64_t rows, std::int64_t columns, std::int64_t step) const {
+        complete(
+            {.rowBias = finish.rowBias, .columnBias = finish.columnBias, .activation = finish.activation},
+            elements, rows, columns, step);
+        const bool isTurned = place.columnStep != 1;
+        for (std::int64_t i = 0; i < (isTurned ? columns : rows); ++i) {
+            const std::int64_t start = i * (isTurned ? place.columnStep : place.rowStep);
+            store(elements + i * (isTurned ? 1 : step), isTurned ? step : 1, isTurned ? rows : columns,
+                  finish.addend ? finish.addend + start : nullptr, place.elements + start);
+        }
+    }
+
+private:
+    LAVENA_VECTORIZED static void store(const float* from, std::int64_t step, std::int64_t count,
+                                        const float* addend, float* to) {
+        if (addend)
+#pragma GCC ivdep
+            for (std::int64_t i = 0; i < count; ++i) to[i] = from[i * step] + addend[i];
+        else
+#pragma GCC ivdep
+            for (std::int64_t i = 0; i < count; ++i) to[i] = from[i * step];
+    }
+};
+
+void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
+                    const PackedColumns& columns, std::int64_t count, const Destination& destination) {
+    const IntegerUnit& unit = *integerUnit();
+    thread_local ThreadMemory memory;
+    float* const elements = memory.floats(rows * width);
+    const std::int64_t depth = weights.partDepth();
+    alignas(64) std::int32_t products[tileRows * width];
+    // One part of the columns stays at hand while all rows pass by.
+    for (std::int64_t part = 0; part < weights.parts(); ++part)
+        for (std::int64_t row = 0; row < rows; row += tileRows) {
+            const std::int32_t* numbers[tileRows];
+            for (std::int64_t i = 0; i < tileRows; ++i)
+                numbers[i] = reinterpret_cast<const std::int32_t*>(weights.numbers(part, firstRow + row + i));
+            for (std::int64_t i = row; i < std::min(row + tileRows, rows); ++i)
+                if (i % weights.parts() == part) destination.prepare(i, count); // a few at a time
+            for (int byte = 0; byte < columns.bytes; ++byte) {
+                unit.bytes(numbers, columns.part(part, byte).numbers(), depth / 4, products);
+                addPart(products, columns.part(part, byte), weights.scales(part) + firstRow + row,
+                        weights.sums(part) + firstRow + row, std::min(tileRows, rows - row),
+                        part == 0 && byte == 0, elements + row * width);
+            }
+        }
+    const Apart& apart = columns.apart();
+    for (std::int64_t i = 0; i < apart.count; ++i) {
+        const std::int64_t part = apart.rows[i] / depth, place = apart.rows[i] % depth;
+        for (std::int64_t row = 0; row < rows; ++row)
+            addRow(apart.elements[i],
+                   static_cast<float>(weights.numbers(part, firstRow + row)[place]) *
+                       weights.scales(part)[firstRow + row],
+                   elements + row * width);
+    }
+    destination.take(elements, rows, count, width);
+}
+
+/// A vector as the products of single rows read it: with an integer unit in 16 bits without sign, whose high
+/// and low bytes lie apart, x = scale · (number - 32768); otherwise in single precision.
+class PackedVector {
+public:
+    static std::int64_t floatsFor(const EightBitMatrix& weights) {
+        return weights.parts() * (1 + weights.partDepth());
+    }
+    PackedVector(const EightBitMatrix& weights, float* memory)
+        : weights_(weights),
+          elements_(memory),
+          scales_(memory + weights.parts() * weights.partDepth()),
+          high_(reinterpret_cast<std::uint8_t*>(elements_)),
+          low_(high_ + weights.parts() * weights.partDepth()) {}
+
+    void pack(const float* x, std::int64_t step) const {
+        const std::vector<float>& factors = weights_.factors();
+        thread_local ThreadMemory memory;
+        const std::int64_t depth = weights_.depth(), whole = weights_.parts() * weights_.partDepth();
+        float* const elements = integerUnit() ? memory.floats(whole) : elements_;
+        for (std::int64_t i = 0; i < depth; ++i)
+            elements[i] = x[i * step] * (factors.empty() ? 1 : factors[static_cast<std::size_t>(i)]);
+        std::fill(elements + depth, elements + whole, 0.0f);
+        if (integerUnit())
+            for (std::int64_t part = 0, first = 0; part < weights_.parts();
+                 ++part, first += weights_.partDepth())
+                scales_[part] = split(elements + first, weights_.partDepth(), high_ + first, low_ + first);
+    }
+
+    /// The products of some rows with the vector.
+    void multiply(std::int64_t firstRow, std::int64_t rows, float* result) const {
+        const IntegerUnit* const unit = integerUnit();
+        std::fill_n(result, rows, 0.0f);
+        for (std::int64_t part = 0; part < weights_.parts(); ++part) {
+            const std::int64_t first = part * weights_.partDepth();
+            const float *const scales = weights_.scales(part) + firstRow, *const sums =
+                                                                              weights_.sums(part) + firstRow;
+            for (std::int64_t row = 0; row < rows; row += together) {
+                const std::int8_t* const numbers = weights_.numbers(part, firstRow + row);
+                float products[together];
+                if (unit)
+                    multiplyIntegers(*unit, numbers, part, sums + row, scales + row, products);
+                else
+                    multiplyReals(numbers, elements_ + first, weights_.partDepth(), scales + row, products);
+                for (std::int64_t i = 0; i < std::min(together, rows - row); ++i)
+                    result[row + i] += products[i];
+            }
+        }
+    }
+
+private:
+    static constexpr std::int64_t together = 4;
+
+    void multiplyIntegers(const IntegerUnit& unit, const std::int8_t* numbers, std::int64_t part,
+                          const float* sums, const float* scales, float* products) const {
+        const std::int64_t depth = weights_.partDepth();
+        const std::int32_t* rows[together];
+        for (std::int64_t i = 0; i < together; ++i)
+            rows[i] = reinterpret_cast<const std::int32_t*>(numbers + i * depth);
+        std::int64_t whole[together];
+        unit.vector(rows, reinterpret_cast<const std::int32_t*>(high_ + part * depth),
+                    reinterpret_cast<const std::int32_t*>(low_ + part * depth), depth / 4, whole);
+        for (std::int64_t i = 0; i < together; ++i)
+            products[i] = scales_[part] * (scales[i] * static_cast<float>(whole[i]) - 32768 * sums[i]);
+    }
+
+    LAVENA_VECTORIZED static void multiplyReals(const std::int8_t* numbers, const float* x,
+                                                std::int64_t count, const float* scales, float* products) {
+        const std::int8_t *a = numbers, *b = a + count, *c = b + count, *d = c + count;
+        float sumA = 0, sumB = 0, sumC = 0, sumD = 0;
+#pragma omp simd reduction(+ : sumA, sumB, sumC, sumD)
+        for (std::int64_t i = 0; i < count; ++i) {
+            sumA += static_cast<float>(a[i]) * x[i];
+            sumB += static_cast<float>(b[i]) * x[i];
+            sumC += static_cast<float>(c[i]) * x[i];
+            sumD += static_cast<float>(d[i]) * x[i];
+        }
+        products[0] = sumA * scales[0];
+        products[1] = sumB * scales[1];
+        products[2] = sumC * scales[2];
+        products[3] = sumD * scales[3];
+    }
+
+    LAVENA_VECTORIZED static float split(const float* x, std::int64_t count, std::uint8_t* high,
+                                         std::uint8_t* low) {
+        const float scale = greatestSize(x, count) / 32767, factor = scale > 1e-36f ? 1 / scale : 0;
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < count; ++i) {
+            const float number = x[i] * factor + 32768.5f;
+            const float bounded = number > 0 ? number < 65535 ? number : 65535 : 0;
+            const auto whole = static_cast<std::uint32_t>(static_cast<std::int32_t>(bounded));
+            high[i] = static_cast<std::uint8_t>(whole >> 8);
+            low[i] = static_cast<std::uint8_t>(whole & 255);
+        }
+        return scale;
+    }
+
+    const EightBitMatrix& weights_;
+    float *const elements_, *const scales_;
+    std::uint8_t *const high_, *const low_;
+};
+
+/// Fewer columns are taken one by one: a tile would mostly work on nothing.
+constexpr std::int64_t fewestColumns = 8;
+
+void multiplyVectors(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
+                     std::int64_t columns, float* packed, const Destination& destination) {
+    thread_local ThreadMemory memory;
+    float* const elements = memory.floats(rows);
+    for (std::int64_t column = 0; column < columns; ++column) {
+        PackedVector(weights, packed + column * PackedVector::floatsFor(weights))
+            .multiply(firstRow, rows, elements);
+        destination.from(0, column).take(elements, rows, 1, 1);
+    }
+}
+
+float* packVectors(const EightBitMatrix& weights, std::int64_t columns, const Matrix& x,
+                   ThreadMemory& memory) {
+    const std::int64_t floats = PackedVector::floatsFor(weights);
+    float* const packed = memory.floats(columns * floats);
+    for (std::int64_t column = 0; column < columns; ++column)
+        PackedVector(weights, packed + column * floats)
+            .pack(x.from(0, column).elements, x.isTransposed ? 1 : x.rowStep);
+    return packed;
+}
+
+} // namespace
+
+bool canMultiplyEightBits(std::int64_t columns) { return integerUnit() || columns < fewestColumns; }
+
+void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
+                           std::int64_t columns, const Matrix& x, const ProductPlace& result) {
+    const Destination destination(result, {});
+    thread_local ThreadMemory memory;
+    if (columns < fewestColumns)
+        return multiplyVectors(weights, firstRow, rows, columns, packVectors(weights, columns, x, memory),
+                               destination);
+    float* const packed = memory.floats(PackedColumns::floatsFor(weights));
+    for (std::int64_t column = 0; column < columns; column += width) {
+        const std::int64_t count = std::min(width, columns - column);
+        Packer(weights, x.from(0, column), count, packed).pack();
+        multiplyPacked(weights, firstRow, rows, {weights, packed}, count, destination.from(0, column));
+    }
+}
+
+void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
+                       std::int64_t columns, const Matrix& x, const ProductPlace& result,
+                       const Finish& finish) {
+    const Destination destination(result, finish);
+    thread_local ThreadMemory memory;
+    if (columns < fewestColumns) {
+        float* const packed = packVectors(weights, columns, x, memory);
+        // The whole matrix passes through the cores once, which takes longer than the multiplications.
+        constexpr std::int64_t worthAPart = 1 << 15;
+        const std::int64_t parts =
+            std::clamp<std::int64_t>(rows * weights.depth() / worthAPart, 1, 4 * coresInUse());
+        runParts(parts, PartialWork([&](std::int64_t part) {
+                     const std::int64_t row = rows * part / parts / 4 * 4,
+                                        end = part + 1 == parts ? rows : rows * (part + 1) / parts / 4 * 4;
+                     multiplyVectors(weights, firstRow + row, end - row, columns, packed,
+                                     destination.from(row, 0));
+                 }));
+        return;
+    }
+    const std::int64_t blocks = (columns + width - 1) / width,
+                       blockFloats = PackedColumns::floatsFor(weights);
+    float* const packed = memory.floats(blocks * blockFloats);
+    const auto count = [&](std::int64_t block) { return std::min(width, columns - block * width); };
+    runParts(blocks, PartialWork([&](std::int64_t block) {
+                 Packer(weights, x.from(0, block * width), count(block), packed + block * blockFloats).pack();
+             }));
+    // So much of the weights stays in the cache of one core, from one block of columns to the next.
+    constexpr std::int64_t cached = 320 * 1024;
+    const std::int64_t bands = std::max<std::int64_t>((rows * weights.depth() + cached - 1) / cached, 1);
+    const std::int64_t bandRows = ((rows + bands - 1) / bands + tileRows - 1) / tileRows * tileRows;
+    runParts((rows + bandRows - 1) / bandRows * blocks, PartialWork([&](std::int64_t part) {
+                 const std::int64_t row = part / blocks * bandRows, block = part % blocks;
+                 multiplyPacked(weights, firstRow + row, std::min(bandRows, rows - row),
+                                {weights, packed + block * blockFloats}, count(block),
+                                destination.from(row, block * width));
+             }));
+}
+
+} // namespace platform::network

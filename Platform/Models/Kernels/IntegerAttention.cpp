@@ -1,0 +1,255 @@
+#include "Platform/Models/Kernels/IntegerAttention.h"
+
+#include "Platform/Models/Kernels/Parallel.h"
+#include "Platform/Models/Kernels/RealFunctions.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <memory>
+
+namespace platform::network {
+namespace {
+
+constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::tileColumns;
+
+/// So many keys at a time: their scores stay in the cache, and each such chunk has its own scale for the
+/// shares, or one key that takes almost everything would leave nothing of the many small ones.
+constexpr std::int64_t chunk = 21 * tileRows;
+/// Greatest numbers whose products can be added up for a chunk. Small shares need the fine steps: the errors
+/// of the values cancel out where there are many.
+constexpr float greatestShare = 32767, greatestValue = 519;
+static_assert(static_cast<std::int64_t>(greatestShare) * static_cast<std::int64_t>(greatestValue) * chunk <
+              std::numeric_limits<std::int32_t>::max());
+
+float greatestFactor(std::int64_t depth) {
+    return std::min(32767.0f, std::floor(std::sqrt(2147483647.0f / static_cast<float>(depth))) - 1);
+}
+
+/// A row in whole numbers; returns their scale.
+LAVENA_VECTORIZED float toShorts(const float* x, std::int64_t count, float greatest, std::int16_t* to) {
+    const float most = greatestSize(x, count);
+    const bool isSound = most > 1e-32f && most < std::numeric_limits<float>::infinity();
+    const float factor = isSound ? greatest / most : 0;
+#pragma GCC ivdep
+    for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<std::int16_t>(nearest(x[i] * factor));
+    return most / greatest;
+}
+
+/// Calls visit(row, its elements) for every row of a matrix.
+template<typename Visit>
+void forEachRow(const Matrix& matrix, std::int64_t rows, std::int64_t columns, const Visit& visit) {
+    if (!matrix.isTransposed) {
+        for (std::int64_t row = 0; row < rows; ++row) visit(row, matrix.elements + row * matrix.rowStep);
+        return;
+    }
+    constexpr std::int64_t together = 16; // what lies side by side is read together
+    thread_local ThreadMemory memory;
+    float* const turned = memory.floats(together * columns);
+    for (std::int64_t first = 0; first < rows; first += together) {
+        const std::int64_t here = std::min(together, rows - first);
+        for (std::int64_t column = 0; column < columns; ++column)
+            for (std::int64_t row = 0; row < here; ++row)
+                turned[row * columns + column] = matrix.elements[column * matrix.rowStep + first + row];
+        for (std::int64_t row = 0; row < here; ++row) visit(first + row, turned + row * columns);
+    }
+}
+
+/// Columns in whole numbers, two rows in each 32 bits.
+LAVENA_VECTORIZED void packColumns(const float* x, std::int64_t step, std::int64_t rows, float greatest,
+                                   std::uint32_t* to, float* scales) {
+    float most[width] = {}, factors[width];
+    for (std::int64_t row = 0; row < rows; ++row)
+        for (std::int64_t i = 0; i < width; ++i) {
+            const float size = std::fabs(x[row * step + i]);
+            most[i] = most[i] < size ? size : most[i];
+        }
+    for (std::int64_t i = 0; i < width; ++i) {
+        factors[i] = most[i] > 1e-32f ? greatest / most[i] : 0;
+        scales[i] = most[i] / greatest;
+    }
+    for (std::int64_t row = 0; row < rows; row += 2)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < width; ++i) {
+            const auto low = static_cast<std::uint32_t>(nearest(x[row * step + i] * factors[i])),
+                       high = static_cast<std::uint32_t>(nearest(x[(row + 1) * step + i] * factors[i]));
+            to[row / 2 * width + i] = (low & 0xFFFF) | high << 16;
+        }
+}
+
+LAVENA_VECTORIZED void addScores(const std::int32_t* products, const float* keyScales,
+                                 const float* queryScales, std::int64_t rows, float (*scores)[width],
+                                 float* most) {
+    for (std::int64_t row = 0; row < rows; ++row) {
+        const float scale = keyScales[row];
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < width; ++i) {
+            const float score = static_cast<float>(products[row * width + i]) * (queryScales[i] * scale);
+            scores[row][i] = score;
+            most[i] = most[i] < score ? score : most[i];
+        }
+    }
+}
+
+/// 2^x for x from -30 to 0, times the greatest share, as a whole number.
+inline std::uint32_t share(float x) {
+    constexpr float magic = 12582912; // adding it leaves a whole number in the low bits, as in `nearest`
+    const float bounded = x < -30 ? -30 : x, shifted = bounded + magic, rest = bounded - (shifted - magic);
+    float power = greatestShare * 9.6181291e-3f;
+    power = power * rest + greatestShare * 5.5504109e-2f;
+    power = power * rest + greatestShare * 2.4022651e-1f;
+    power = power * rest + greatestShare * 6.9314718e-1f;
+    power = power * rest + greatestShare;
+    const std::uint32_t bits =
+        std::bit_cast<std::uint32_t>(power) + (std::bit_cast<std::uint32_t>(shifted) << 23);
+    return static_cast<std::uint32_t>(nearest(std::bit_cast<float>(bits)));
+}
+
+LAVENA_VECTORIZED void packShares(const float (*scores)[width], const float* most, std::int64_t steps,
+                                  std::uint32_t* to) {
+    for (std::int64_t step = 0; step < steps; ++step)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < width; ++i)
+            to[step * width + i] = (share(scores[2 * step][i] - most[i]) & 0xFFFF) |
+                                   share(scores[2 * step + 1][i] - most[i]) << 16;
+}
+
+/// Goes on from the greatest scores so far to those of a chunk: what the sums and the chunk's shares are to
+/// be multiplied by.
+LAVENA_VECTORIZED void weigh(float* greatest, const float* most, float* before, float* now) {
+    for (std::int64_t i = 0; i < width; ++i) {
+        const float all = greatest[i] < most[i] ? most[i] : greatest[i];
+        before[i] = exponential((greatest[i] - all) * 0.69314718f);
+        now[i] = exponential((most[i] - all) * 0.69314718f);
+        greatest[i] = all;
+    }
+}
+
+/// sums = before · sums + now · products
+LAVENA_VECTORIZED void addValues(const std::int32_t* products, const float* before, const float* now,
+                                 std::int64_t rows, float (*sums)[width]) {
+    for (std::int64_t row = 0; row < rows; ++row)
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < width; ++i)
+            sums[row][i] = sums[row][i] * before[i] + static_cast<float>(products[row * width + i]) * now[i];
+}
+
+} // namespace
+
+/// Keys and values row by row, two numbers in each 32 bits. Behind the values stands a row of ones, whose
+/// product with the shares is their sum.
+struct IntegerAttention::Packed {
+    std::int32_t *keys, *values;
+    float *keyScales, *valueScales;
+    std::int64_t keyStep, valueStep;
+};
+
+IntegerAttention::IntegerAttention(std::int64_t keys, std::int64_t depth, std::int64_t width, float scale)
+    : unit_(integerUnit()),
+      keys_(keys),
+      depth_(depth),
+      width_(width),
+      chunks_((keys + chunk - 1) / chunk),
+      scale_(scale * 1.44269504f) {}
+
+bool IntegerAttention::suits(std::int64_t queries, std::int64_t keys, std::int64_t depth) {
+    return integerUnit() && queries >= 16 && keys >= 64 && depth >= 16 && depth % 2 == 0;
+}
+
+IntegerAttention::Packed IntegerAttention::within(const void* memory) const {
+    Packed packed;
+    packed.keyStep = depth_ / 2;
+    packed.valueStep = chunks_ * chunk / 2;
+    packed.keys = static_cast<std::int32_t*>(const_cast<void*>(memory));
+    packed.values = packed.keys + chunks_ * chunk * packed.keyStep;
+    packed.keyScales = reinterpret_cast<float*>(packed.values + (width_ + 1) * packed.valueStep);
+    packed.valueScales = packed.keyScales + chunks_ * chunk;
+    return packed;
+}
+
+std::size_t IntegerAttention::packedBytes() const {
+    const Packed packed = within(nullptr);
+    return (reinterpret_cast<std::size_t>(packed.valueScales + width_) + 63) / 64 * 64;
+}
+
+void IntegerAttention::packKeys(const Matrix& keys, void* memory) const {
+    const Packed packed = within(memory);
+    forEachRow(keys, keys_, depth_, [&](std::int64_t row, const float* elements) {
+        packed.keyScales[row] = toShorts(elements, depth_, greatestFactor(depth_),
+                                         reinterpret_cast<std::int16_t*>(packed.keys + row * packed.keyStep));
+    });
+    std::fill(packed.keys + keys_ * packed.keyStep, packed.keys + chunks_ * chunk * packed.keyStep, 0);
+    std::fill(packed.keyScales + keys_, packed.keyScales + chunks_ * chunk, 0.0f);
+}
+
+void IntegerAttention::packValues(const Matrix& values, void* memory) const {
+    const Packed packed = within(memory);
+    const auto rowOf = [&](std::int64_t row) {
+        return reinterpret_cast<std::int16_t*>(packed.values + row * packed.valueStep);
+    };
+    forEachRow(values, width_, keys_, [&](std::int64_t row, const float* elements) {
+        packed.valueScales[row] = toShorts(elements, keys_, greatestValue, rowOf(row));
+    });
+    std::fill_n(rowOf(width_), keys_, std::int16_t{1});
+    for (std::int64_t row = 0; row <= width_; ++row)
+        std::fill(rowOf(row) + keys_, rowOf(row) + chunks_ * chunk, std::int16_t{0});
+}
+
+void IntegerAttention::attend(const void* memory, const Matrix& queries, std::int64_t count,
+                              const ProductPlace& result) const {
+    struct Work {
+        alignas(64) float scores[chunk][width];
+        alignas(64) std::uint32_t shares[chunk / 2][width];
+        alignas(64) std::int32_t products[tileRows * width];
+    };
+    thread_local const auto work = std::make_unique<Work>();
+    thread_local ThreadMemory queryMemory, sumMemory;
+    const Packed packed = within(memory);
+
+    float* const turned = queryMemory.floats(depth_ * width * 2);
+    auto* const packedQueries = reinterpret_cast<std::uint32_t*>(turned + depth_ * width);
+    alignas(64) float queryScales[width];
+    for (std::int64_t row = 0; row < depth_; ++row)
+        for (std::int64_t i = 0; i < width; ++i) {
+            const std::int64_t query = std::min(i, count - 1);
+            turned[row * width + i] = queries.elements[queries.isTransposed ? query * queries.rowStep + row
+                                                                            : row * queries.rowStep + query];
+        }
+    packColumns(turned, width, depth_, greatestFactor(depth_), packedQueries, queryScales);
+    for (float& scale : queryScales) scale *= scale_;
+
+    float(*const sums)[width] = reinterpret_cast<float(*)[width]>(sumMemory.floats((width_ + 1) * width));
+    std::fill_n(sums[0], (width_ + 1) * width, 0.0f);
+    alignas(64) float greatest[width], most[width], before[width], now[width];
+    std::fill_n(greatest, width, -std::numeric_limits<float>::infinity());
+    const std::int32_t* rows[tileRows];
+    for (std::int64_t first = 0; first < keys_; first += chunk) {
+        const std::int64_t here = std::min(chunk, keys_ - first);
+        std::fill_n(most, width, -std::numeric_limits<float>::infinity());
+        for (std::int64_t tile = 0; tile < here; tile += tileRows) {
+            for (std::int64_t i = 0; i < tileRows; ++i)
+                rows[i] = packed.keys + (first + tile + i) * packed.keyStep;
+            unit_->shorts(rows, reinterpret_cast<const std::int32_t*>(packedQueries), packed.keyStep,
+                          work->products);
+            addScores(work->products, packed.keyScales + first + tile, queryScales,
+                      std::min(tileRows, here - tile), work->scores + tile, most);
+        }
+        if (here % 2 == 1) std::copy_n(most, width, work->scores[here]); // its value is 0
+        packShares(work->scores, most, (here + 1) / 2, work->shares[0]);
+        weigh(greatest, most, before, now);
+        for (std::int64_t tile = 0; tile <= width_; tile += tileRows) {
+            for (std::int64_t i = 0; i < tileRows; ++i)
+                rows[i] = packed.values + std::min(tile + i, width_) * packed.valueStep + first / 2;
+            unit_->shorts(rows, reinterpret_cast<const std::int32_t*>(work->shares), (here + 1) / 2,
+                          work->products);
+            addValues(work->products, before, now, std::min(tileRows, width_ + 1 - tile), sums + tile);
+        }
+    }
+    for (std::int64_t row = 0; row < width_; ++row)
+        for (std::int64_t i = 0; i < count; ++i)
+            result.elements[row * result.rowStep + i * result.columnStep] =
+                sums[row][i] * packed.valueScales[row] / sums[width_][i];
+}
+
+} // namespace platform::network

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/Models/Kernels/EightBitProducts.h"
+#include "Platform/Models/Kernels/Gemm.h"
+#include "Platform/Models/Kernels/IntegerSums.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace platform::network {
+
+/// softmax(scale · query · keyᵀ) · value for one head and many queries, with products of 16-bit numbers on a
+/// processor that has an `IntegerUnit`.
+class IntegerAttention {
+public:
+    /// `depth` is the width of queries and keys.
+    IntegerAttention(std::int64_t keys, std::int64_t depth, std::int64_t width, float scale);
+
+    /// Whether sizes are such that it works, and pays.
+    static bool suits(std::int64_t queries, std::int64_t keys, std::int64_t depth);
+
+    /// Bytes of a head's keys and values once they are packed.
+    std::size_t packedBytes() const;
+    /// `keys` is keys × depth, `values` width × keys. In two halves, which may be packed at the same time.
+    void packKeys(const Matrix& keys, void* packed) const;
+    void packValues(const Matrix& values, void* packed) const;
+
+    static constexpr std::int64_t mostQueries = 64;
+    /// `queries` is depth × count. Column i of the result is for query i.
+    void attend(const void* packed, const Matrix& queries, std::int64_t count,
+                const ProductPlace& result) const;
+
+private:
+    struct Packed;
+    Packed within(const void* memory) const;
+
+    const IntegerUnit* unit_;
+    std::int64_t keys_, depth_, width_, chunks_;
+    float scale_;
+};
+
+} // namespace platform::network

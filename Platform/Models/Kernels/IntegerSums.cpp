@@ -1,0 +1,66 @@
+#include "Platform/Models/Kernels/IntegerSums.h"
+
+#include "Platform/Models/Kernels/Parallel.h"
+
+#include <cmath>
+#include <dnnl.h>
+
+namespace platform::network {
+
+#pragma GCC push_options
+#pragma GCC target("avx512f,avx512bw,avx512vnni")
+#define VECTOR_BYTES 64
+#define VECTORS_AT_ONCE 4
+#define ENCODING ""
+namespace wide {
+#include "Platform/Models/Kernels/IntegerSumsBody.h"
+}
+#undef VECTOR_BYTES
+#undef VECTORS_AT_ONCE
+#undef ENCODING
+#pragma GCC pop_options
+
+#pragma GCC push_options
+#pragma GCC target("avx2")
+#define VECTOR_BYTES 32
+#define VECTORS_AT_ONCE 2
+#define ENCODING "%{vex%} "
+namespace narrow {
+#include "Platform/Models/Kernels/IntegerSumsBody.h"
+}
+#pragma GCC pop_options
+
+namespace {
+
+const IntegerUnit* findUnit() {
+    // What the processor has and the system allows, within what ONEDNN_MAX_CPU_ISA asks for.
+    const auto has = [known = dnnl_get_effective_cpu_isa()](dnnl_cpu_isa_t wanted) {
+        return (known & wanted) == wanted;
+    };
+    if (has(dnnl_cpu_isa_avx512_core_vnni)) return &wide::unit;
+    if (has(dnnl_cpu_isa_avx2_vnni)) return &narrow::unit;
+    return nullptr;
+}
+
+bool areIntegersUsed = true;
+
+} // namespace
+
+LAVENA_VECTORIZED float greatestSize(const float* x, std::int64_t count) {
+    float greatest = 0;
+#pragma omp simd reduction(max : greatest)
+    for (std::int64_t i = 0; i < count; ++i) {
+        const float size = std::fabs(x[i]);
+        greatest = greatest < size ? size : greatest;
+    }
+    return greatest;
+}
+
+const IntegerUnit* integerUnit() {
+    static const IntegerUnit* const found = findUnit();
+    return areIntegersUsed ? found : nullptr;
+}
+
+void useIntegers(bool areUsed) { areIntegersUsed = areUsed; }
+
+} // namespace platform::network

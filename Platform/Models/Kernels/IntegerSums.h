@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+
+namespace platform::network {
+
+/// Sums of products of small whole numbers, which newer processors work out several times as quickly as those
+/// of fractions.
+///
+/// Numbers are read four bytes at a time: four of 8 bits or two of 16 bits, signed but for the 8-bit ones of
+/// the columns. Whoever calls sees to it that no sum leaves 32 bits.
+struct IntegerUnit {
+    static constexpr std::int64_t tileRows = 6, tileColumns = 64;
+
+    /// sums[row][column] = rows[row] · column, for a whole tile. `columns` holds four bytes of every column,
+    /// then the next four.
+    using Tile = void (*)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
+                          std::int32_t* sums);
+    Tile bytes, shorts;
+
+    /// Four rows of 8 bits by a vector of 16 bits without sign, whose high and low bytes lie apart:
+    /// sums[row] = 256 · (row · high) + row · low. A multiple of 16 steps.
+    void (*vector)(const std::int32_t* const* rows, const std::int32_t* high, const std::int32_t* low,
+                   std::int64_t steps, std::int64_t* sums);
+};
+
+/// The greatest size of an element: whole numbers are made to fit it.
+float greatestSize(const float* x, std::int64_t count);
+
+/// Null on processors that are no quicker with whole numbers, and while integers aren't used.
+const IntegerUnit* integerUnit();
+/// To be called while no model runs; those that are loaded already may go on with them.
+void useIntegers(bool areUsed);
+
+} // namespace platform::network

@@ -1,0 +1,43 @@
+#include "Platform/Models/Kernels/Memory.h"
+
+#include "Platform/System/Host.h"
+
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+#include <sys/mman.h>
+
+namespace platform::network {
+namespace {
+
+constexpr std::size_t largePage = 2 << 20;
+
+/// Whole pages of the system's own: they go back to it at once, and leave no holes for later ones.
+std::shared_ptr<void> allocatePages(std::size_t bytes) {
+    // The system promises more memory than there is, and ends programs that believe it.
+    constexpr std::size_t large = std::size_t{1} << 30;
+    if (bytes >= large && bytes >= host::availableMemory()) throw std::bad_alloc();
+    const std::size_t mapped = bytes + largePage;
+    void* const block = mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (block == MAP_FAILED) throw std::bad_alloc();
+    const std::shared_ptr<void> memory(block, [mapped](void* start) { munmap(start, mapped); });
+    const auto address = (reinterpret_cast<std::uintptr_t>(block) + largePage - 1) / largePage * largePage;
+    auto* const start = reinterpret_cast<void*>(address);
+    // Kernels walk across rows that lie kilobytes apart. In large pages the processor finds them several
+    // times as quickly. What doesn't fill one stays in small ones; a system without large ones leaves all as
+    // it is.
+    (void)madvise(start, bytes / largePage * largePage, MADV_HUGEPAGE);
+    return {memory, start};
+}
+
+} // namespace
+
+std::shared_ptr<void> allocate(std::size_t bytes) {
+    if (bytes >= largePage / 2) return allocatePages(bytes);
+    constexpr std::size_t cacheLine = 64;
+    void* const block = std::aligned_alloc(cacheLine, bytes / cacheLine * cacheLine + cacheLine);
+    if (!block) throw std::bad_alloc();
+    return {block, std::free};
+}
+
+} // namespace platform::network

@@ -1,0 +1,102 @@
+#include "Platform/Models/Kernels/StoredElements.h"
+
+#include "Platform/Models/Float16.h"
+#include "Platform/Models/MLModelError.h"
+
+#include <algorithm>
+#include <cstring>
+#include <type_traits>
+
+namespace platform::network {
+namespace {
+
+template<typename From, typename To>
+void widen(const std::byte* data, To* to, std::int64_t count) {
+    for (std::int64_t i = 0; i < count; ++i) {
+        From element;
+        std::memcpy(&element, data + i * static_cast<std::int64_t>(sizeof(From)), sizeof(From));
+        if constexpr (sizeof(From) > sizeof(To) && std::is_integral_v<To>)
+            to[i] = static_cast<To>(
+                std::clamp<From>(element, 0 - (std::is_signed_v<From> ? From{1} << 31 : 0), INT32_MAX));
+        else
+            to[i] = static_cast<To>(element);
+    }
+}
+
+} // namespace
+
+void readBits(const std::byte* data, int bits, bool isSigned, std::int64_t first, std::int64_t count,
+              std::int32_t* to) {
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(data);
+    if (bits == 8 && !isSigned) {
+        for (std::int64_t i = 0; i < count; ++i) to[i] = bytes[first + i];
+    } else if (bits == 4 && !isSigned && first % 2 == 0 && count % 2 == 0) {
+        for (std::int64_t i = 0; i < count / 2; ++i) {
+            const std::uint8_t pair = bytes[first / 2 + i];
+            to[2 * i] = pair & 15;
+            to[2 * i + 1] = pair >> 4;
+        }
+    } else {
+        for (std::int64_t i = 0; i < count; ++i) {
+            const std::int64_t place = (first + i) * bits, shift = place % 8;
+            unsigned window = bytes[place / 8];
+            if (shift + bits > 8) window |= unsigned{bytes[place / 8 + 1]} << 8;
+            const int value = static_cast<int>(window >> shift & ((1u << bits) - 1));
+            to[i] = isSigned && value >> (bits - 1) ? value - (1 << bits) : value;
+        }
+    }
+}
+
+void readElements(const std::byte* data, ElementType element, std::int64_t first, std::int64_t count,
+                  void* to) {
+    const int bits = bitsOf(element);
+    const std::byte* const from = bits < 8 ? data : data + first * (bits / 8);
+    float* const reals = static_cast<float*>(to);
+    auto* const integers = static_cast<std::int32_t*>(to);
+    switch (element) {
+    case ElementType::fp16:
+        if (reinterpret_cast<std::uintptr_t>(from) % alignof(Float16) == 0)
+            return convert(reinterpret_cast<const Float16*>(from), reals, static_cast<std::size_t>(count));
+        return widen<Float16>(from, reals, count);
+    case ElementType::bf16:
+        for (std::int64_t i = 0; i < count; ++i) {
+            integers[i] = 0;
+            std::memcpy(reinterpret_cast<char*>(integers + i) + 2, from + 2 * i, 2);
+        }
+        return;
+    case ElementType::fp32:
+        return widen<float>(from, reals, count);
+    case ElementType::fp64:
+        return widen<double>(from, reals, count);
+    case ElementType::boolean:
+        for (std::int64_t i = 0; i < count; ++i) integers[i] = from[i] != std::byte{0};
+        return;
+    case ElementType::int8:
+        return widen<std::int8_t>(from, integers, count);
+    case ElementType::int16:
+        return widen<std::int16_t>(from, integers, count);
+    case ElementType::uint16:
+        return widen<std::uint16_t>(from, integers, count);
+    case ElementType::int32:
+        return widen<std::int32_t>(from, integers, count);
+    case ElementType::uint32:
+        return widen<std::uint32_t>(from, integers, count);
+    case ElementType::int64:
+        return widen<std::int64_t>(from, integers, count);
+    case ElementType::uint64:
+        return widen<std::uint64_t>(from, integers, count);
+    case ElementType::int4:
+        return readBits(data, bits, true, first, count, integers);
+    case ElementType::uint1:
+    case ElementType::uint2:
+    case ElementType::uint3:
+    case ElementType::uint4:
+    case ElementType::uint6:
+    case ElementType::uint8:
+        return readBits(data, bits, false, first, count, integers);
+    case ElementType::string:
+        throw MLModelError(MLModelError::Reason::damaged, "The model uses a text where a number is needed.");
+    }
+}
+
+} // namespace platform::network

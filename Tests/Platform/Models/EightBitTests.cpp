@@ -1,0 +1,236 @@
+#include "Platform/Models/Kernels/IntegerSums.h"
+#include "Platform/Models/MLModel.h"
+#include "Platform/System/Files.h"
+#include "Tests/Support/Networks/FolderWriter.h"
+#include "Tests/Support/Networks/WhisperNetworks.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <string>
+#include <vector>
+
+using platform::MLDictionaryFeatureProvider;
+using platform::MLModel;
+using platform::MLMultiArray;
+
+// Models that may run in 8 bits give nearly what they give in single precision: with the processor's own
+// products of integers, if it has them, and without.
+
+namespace {
+
+double size(const MLMultiArray& array) {
+    double squares = 0;
+    for (const float element : array.toFloats()) squares += std::pow(double(element), 2);
+    return std::sqrt(squares);
+}
+
+MLMultiArray difference(const MLMultiArray& a, const MLMultiArray& b) {
+    std::vector<float> elements = a.toFloats();
+    const std::vector<float> others = b.toFloats();
+    for (std::size_t i = 0; i < elements.size(); ++i) elements[i] -= others.at(i);
+    return MLMultiArray::ofFloats(a.shape(), elements);
+}
+
+MLMultiArray output(const MLModel& model, const MLMultiArray& x) {
+    const auto results = model.prediction(
+        MLDictionaryFeatureProvider({{model.modelDescription().inputDescriptionsByName.begin()->first, x}}));
+    return *results->multiArray(*results->featureNames().begin());
+}
+
+/// A network of one input "x" and one result, whose weights may all be held in 8 bits.
+struct Network {
+    std::string name;
+    std::vector<int> input, result;
+    std::function<std::string(FolderWriter&)> write; ///< gives the result's name
+    double tolerance = 0.012; ///< as a share of what the result is without the uneven channels
+    std::vector<int> unevenChannels = {};
+    float factor = 1; ///< of their input
+};
+
+std::vector<float> randomly(std::size_t count, float scale) {
+    std::vector<float> elements = whisper::noise({static_cast<std::int64_t>(count)}).toFloats();
+    for (float& element : elements) element *= scale;
+    return elements;
+}
+
+std::string convolution(const std::string& weight, const std::string& more = "", int kernel = 1,
+                        int stride = 1) {
+    return fmt::format(
+        "conv(dilations = tensor<int32, [1]>([1]), groups = int32(1), pad = tensor<int32, [2]>([{0}, "
+        "{0}]), pad_type = string(\"custom\"), strides = tensor<int32, [1]>([{1}]), weight = {2}, {3}x = x)",
+        kernel / 2, stride, weight, more);
+}
+
+constexpr int channels = 1030, columns = 75;
+
+const std::vector<int> few = {3, 77, 500, 1021};
+
+std::vector<float> unevenWeights(float factor) {
+    std::vector<float> weights = randomly(200 * channels, 0.2f);
+    for (std::size_t i = 0; i < weights.size(); ++i)
+        if (std::count(few.begin(), few.end(), int(i % channels))) weights[i] *= factor;
+    return weights;
+}
+
+const Network networks[] = {
+    {"Convolution",
+     {1, channels, columns},
+     {1, 200, columns},
+     [](FolderWriter& writer) {
+         const auto bias = "bias = " + writer.weight({200}, 1) + ", ";
+         const auto sum =
+             writer.add({1, 200, columns}, convolution(writer.weight({200, channels, 1}, 0.1f), bias));
+         const auto active = writer.add({1, 200, columns}, "gelu(mode = string(\"EXACT\"), x = " + sum + ")");
+         const auto other =
+             writer.add({1, 200, columns}, convolution(writer.weight({200, channels, 1}, 0.1f)));
+         return writer.add({1, 200, columns}, fmt::format("add(x = {}, y = {})", active, other));
+     }},
+    {"WideConvolution",
+     {1, channels, columns},
+     {1, 200, 38},
+     [](FolderWriter& writer) {
+         return writer.add({1, 200, 38}, convolution(writer.weight({200, channels, 3}, 0.1f), "", 3, 2));
+     }},
+    {"SinglePlace",
+     {1, 2 * channels, 1},
+     {1, 200, 1},
+     [](FolderWriter& writer) {
+         return writer.add({1, 200, 1}, convolution(writer.weight({200, 2 * channels, 1}, 0.1f)));
+     }},
+    {"Linear",
+     {columns, channels},
+     {columns, 200},
+     [](FolderWriter& writer) {
+         const auto bias = writer.weight({200}, 1), weight = writer.weight({200, channels}, 0.1f);
+         const auto sum =
+             writer.add({columns, 200}, fmt::format("linear(bias = {}, weight = {}, x = x)", bias, weight));
+         const auto other = writer.add({columns, 200}, fmt::format("linear(weight = {}, x = x)", weight));
+         return writer.add({columns, 200}, fmt::format("add(x = {}, y = {})", other, sum));
+     }},
+    {"LinearOfFewRows",
+     {3, channels},
+     {3, 200},
+     [](FolderWriter& writer) {
+         return writer.add({3, 200},
+                           fmt::format("linear(weight = {}, x = x)", writer.weight({200, channels}, 1)));
+     }},
+    // Of some channels the input is a hundred times as large as of the rest, or the weights, or the former
+    // with weights so small that they count for no more than the rest.
+    {"LargeChannels",
+     {1, channels, columns},
+     {1, 200, columns},
+     [](FolderWriter& writer) {
+         return writer.add({1, 200, columns}, convolution(writer.weight({200, channels, 1}, 0.1f)));
+     },
+     0.05,
+     few,
+     100},
+    {"LargeWeights",
+     {1, channels, columns},
+     {1, 200, columns},
+     [](FolderWriter& writer) {
+         return writer.add({1, 200, columns},
+                           convolution(writer.constant({200, channels, 1}, unevenWeights(100))));
+     },
+     0.05,
+     few,
+     1},
+    {"LargeChannelsWithSmallWeights",
+     {1, channels, columns},
+     {1, 200, columns},
+     [](FolderWriter& writer) {
+         return writer.add({1, 200, columns},
+                           convolution(writer.constant({200, channels, 1}, unevenWeights(0.01f))));
+     },
+     0.012,
+     few,
+     100},
+};
+
+void PrintTo(const Network& network, std::ostream* stream) { *stream << network.name; }
+
+class EightBits : public testing::TestWithParam<Network> {};
+
+/// Calls `compare` with the processor's products of integers and without them.
+void withAndWithoutIntegers(const std::function<void()>& compare) {
+    for (const bool areUsed : {true, false}) {
+        SCOPED_TRACE(areUsed ? "with integers" : "without integers");
+        platform::network::useIntegers(areUsed);
+        compare();
+    }
+    platform::network::useIntegers(true);
+}
+
+} // namespace
+
+TEST_P(EightBits, AreNearlyAsGood) {
+    const Network& network = GetParam();
+    const platform::TemporaryFolder folder;
+    FolderWriter writer(folder.path());
+    const std::string result = network.write(writer);
+    writer.finish(FolderWriter::type(network.input) + " x", result);
+    const MLModel exact(folder.path()), quick(folder.path(), {.eightBitWidth = 1});
+
+    const MLMultiArray x = whisper::noise({network.input.begin(), network.input.end()}), even = x.copy();
+    for (const int channel : network.unevenChannels)
+        for (int i = channel * columns; i < (channel + 1) * columns; ++i) {
+            x.set(i, x[i] * network.factor);
+            even.set(i, 0);
+        }
+    const MLMultiArray expected = output(exact, x);
+    const double whole = size(output(exact, even));
+    withAndWithoutIntegers([&] {
+        const double distance = size(difference(output(quick, x), expected)) / whole;
+        EXPECT_LT(distance, network.tolerance);
+        EXPECT_GT(distance, 0) << "it didn't run in 8 bits";
+    });
+}
+INSTANTIATE_TEST_SUITE_P(Products, EightBits, testing::ValuesIn(networks),
+                         [](const auto& test) { return test.param.name; });
+
+// Half of the attention goes to one place, which says nothing: what counts is the little that all others get.
+TEST(EightBitModels, AttentionKeepsSmallShares) {
+    constexpr int heads = 2, depth = 64, places = 333;
+    const platform::TemporaryFolder folder;
+    FolderWriter writer(folder.path());
+    const std::vector<int> one{1, heads, depth, places};
+    writer.line(
+        fmt::format("{0} query, {0} key, {0} value = split(axis = int32(1), num_splits = int32(3), x = "
+                    "x)[name = string(\"parts\")];",
+                    writer.type(one)));
+    const auto scores =
+        writer.add({1, heads, places, places},
+                   "matmul(transpose_x = bool(true), transpose_y = bool(false), x = query, y = key)");
+    const auto scaled = writer.add({1, heads, places, places}, "mul(x = " + scores + ", y = fp32(0x1p-3))");
+    const auto shares =
+        writer.add({1, heads, places, places}, "softmax(axis = int32(-1), x = " + scaled + ")");
+    const auto result = writer.add(
+        one, "matmul(transpose_x = bool(false), transpose_y = bool(true), x = value, y = " + shares + ")");
+    writer.finish(writer.type({1, 3 * heads, depth, places}) + " x", result);
+
+    const MLMultiArray x = whisper::noise({1, 3 * heads, depth, places});
+    for (int row = 0; row < heads * depth; ++row) {
+        for (int place = 0; place < places; ++place) x.set(row * places + place, x[row * places + place] + 1);
+        x.set((heads * depth + row) * places, 0.73);
+        x.set((2 * heads * depth + row) * places, 0);
+    }
+    const MLMultiArray expected = output(MLModel(folder.path()), x);
+    withAndWithoutIntegers([&] {
+        const MLModel quick(folder.path(), {.eightBitWidth = 1});
+        EXPECT_LT(size(difference(output(quick, x), expected)) / size(expected), 0.01);
+    });
+}
+
+TEST(EightBitModels, StayNearOverManyLayers) {
+    const platform::TemporaryFolder folder;
+    whisper::Size network = whisper::turbo;
+    network.frames = 96;
+    network.repeatsWeights = true;
+    whisper::writeEncoder(folder.path(), network);
+    const MLMultiArray window = whisper::noise({1, network.bands, 1, 2 * network.frames});
+    const MLMultiArray expected = output(MLModel(folder.path()), window);
+    const MLModel quick(folder.path(), {.eightBitWidth = platform::MLModelConfiguration::worthEightBits});
+    EXPECT_LT(size(difference(output(quick, window), expected)) / size(expected), 0.02);
+}

@@ -153,8 +153,9 @@ LiveRecognizer::Announcement StreamingUnifiedAsrManager::decodePlanned(const std
 std::string StreamingUnifiedAsrManager::text() const { return settledText_ + joined(segment_); }
 
 void StreamingUnifiedAsrManager::windowsDecoded(bool isFinal) {
-    if (!boosting_) return;
     const std::int64_t end = audio_.end();
+    if (windower_.finalFlushEmitted && segment_.empty()) audio_.release(end); // nobody will hear it
+    if (!boosting_) return;
     if (segment_.empty())
         segmentStart_ = std::max(segmentStart_, end - config_.windowSamples());
     else if (const std::size_t length = segmentLength(isFinal, end - segmentStart_); length > 0)

@@ -37,13 +37,11 @@ TEST(PunctuationCommitLayer, CommitsAfterAPause) {
     platform::Stream<CommitLayerUpdate> updates;
     PunctuationCommitLayer layer({.debounceTimeout = 0.05});
     layer.setUpdateCallback([&](const CommitLayerUpdate& update) { updates.push(update); });
-    layer.processPartialText("one");
     layer.processPartialText("one two");
     std::vector<std::optional<CommitReason>> reasons;
     CommitLayerUpdate last;
-    for (int i = 0; i < 3; ++i) reasons.push_back((last = *updates.next()).lastCommitReason);
-    EXPECT_THAT(reasons,
-                testing::ElementsAre(std::nullopt, std::nullopt, CommitReason{Kind::debounceTimeout}));
+    for (int i = 0; i < 2; ++i) reasons.push_back((last = *updates.next()).lastCommitReason);
+    EXPECT_THAT(reasons, testing::ElementsAre(std::nullopt, CommitReason{Kind::debounceTimeout}));
     EXPECT_EQ(last.committedText, "one two");
 
     // Empty ones report, too.

@@ -80,6 +80,8 @@ platform::Matrix<float> AudioMelSpectrogram::createMelFilterbank(int nFFT, int n
 
 void AudioMelSpectrogram::analyseFrame(float* mel, std::size_t step) {
     if (transform_) transform_->powerSpectrum(frame_, power_);
+    if (settings_.magPower != 2)
+        for (float& power : power_) power = std::pow(power, settings_.magPower / 2);
     const float floor = settings_.logFloor;
     const bool adds = settings_.logFloorMode == LogFloorMode::additive;
     for (std::size_t i = 0; i < bands_.size(); ++i) {

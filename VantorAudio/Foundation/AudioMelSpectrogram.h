@@ -32,6 +32,7 @@ public:
         int winLength = 400; ///< at most `nFFT`
         float preemph = defaultPreemph;
         int padTo = 1; ///< the flat forms round their number of frames up to a multiple
+        float magPower = 2; ///< of the magnitudes that the filters add up
         float logFloor = 0x1p-24f;
         LogFloorMode logFloorMode = LogFloorMode::additive;
         bool windowPeriodic = false;

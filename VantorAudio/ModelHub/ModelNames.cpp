@@ -29,6 +29,9 @@ Files unifiedModels(const std::string& prefix, const Variant& variant,
 
 constexpr std::array parakeetPrecisions{"int8", "int8-v2", "int4"};
 constexpr std::array canaryPrecisions{"int4", "fp16", "int8"};
+constexpr std::array senseVoicePrecisions{"fp16", "int8", "fp32"};
+constexpr std::array paraformerPrecisions{"fp16", "int8"};
+constexpr std::array pocketTtsPlacements{"gpu", "ane", "ane-state"};
 
 /// The case whose text this is; `texts` holds them in the order of the cases.
 template<class Choice>
@@ -77,6 +80,12 @@ Files CTC::requiredModels() { return {melSpectrogramPath, audioEncoderPath}; }
 Files NemotronTranscribeLite::requiredModels() {
     return {encoderFile, ctcHeadFile, vocabularyFile, melWindowFile, melFilterbankFile};
 }
+std::string SenseVoice::rawValue(SenseVoiceEncoderPrecision precision) {
+    return senseVoicePrecisions.at(std::size_t(precision));
+}
+std::optional<SenseVoiceEncoderPrecision> SenseVoice::precision(const Variant& text) {
+    return choiceOf<SenseVoiceEncoderPrecision>(text, senseVoicePrecisions);
+}
 Files SenseVoice::requiredModels(const Variant& precision) {
     return {preprocessorFile, precision == "int8"   ? encoderInt8File
                               : precision == "fp32" ? encoderFp32File
@@ -84,6 +93,12 @@ Files SenseVoice::requiredModels(const Variant& precision) {
 }
 Files CampPlus::requiredModels() { return {preprocessorFile, modelFile}; }
 Files FsmnVad::requiredModels() { return {preprocessorFile, scorerFile}; }
+std::string ParaformerZh::rawValue(ParaformerPrecision precision) {
+    return paraformerPrecisions.at(std::size_t(precision));
+}
+std::optional<ParaformerPrecision> ParaformerZh::precision(const Variant& text) {
+    return choiceOf<ParaformerPrecision>(text, paraformerPrecisions);
+}
 Files ParaformerZh::requiredModels() {
     return {preprocessorFile, encoderFile, encoderInt8File, cifAlphasFile, decoderFile, decoderInt8File};
 }
@@ -239,6 +254,12 @@ Files LSEEND::requiredModels() {
     return files;
 }
 
+std::string PocketTTS::rawValue(PocketTtsModelPlacement placement) {
+    return pocketTtsPlacements.at(std::size_t(placement));
+}
+std::optional<PocketTtsModelPlacement> PocketTTS::placement(const Variant& text) {
+    return choiceOf<PocketTtsModelPlacement>(text, pocketTtsPlacements);
+}
 std::string PocketTTS::flowlmStepFile(PocketTtsPrecision precision) {
     return precision == PocketTtsPrecision::int8 ? "flowlm_stepv2.mlmodelc" : "flowlm_step.mlmodelc";
 }

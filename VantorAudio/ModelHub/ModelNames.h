@@ -16,6 +16,8 @@ enum class ParakeetEncoderPrecision { int8, int8V2, int4 };
 enum class ChatterboxNanoOutputCapacity { standard, extended };
 enum class UnifiedEncoderPrecision { int8, fp16 };
 enum class CanaryPrecision { int4, fp16, int8 };
+enum class ParaformerPrecision { fp16, int8 };
+enum class SenseVoiceEncoderPrecision { fp16, int8, fp32 };
 enum class PocketTtsPrecision { fp16, int8 };
 enum class PocketTtsModelPlacement { gpu, ane, aneState };
 enum class LocalVqeVariant { v13, v12 };
@@ -110,6 +112,8 @@ constexpr auto encoderFile = "SenseVoiceSmall.mlmodelc";
 constexpr auto encoderInt8File = "SenseVoiceSmall_int8.mlmodelc";
 constexpr auto encoderFp32File = "SenseVoiceSmall_fp32.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
+std::string rawValue(SenseVoiceEncoderPrecision precision); ///< "fp16", "int8" or "fp32": a variant's text
+std::optional<SenseVoiceEncoderPrecision> precision(const Variant& text);
 Files requiredModels(const Variant& precision = {}); ///< "int8", "fp32"
 } // namespace SenseVoice
 
@@ -133,6 +137,8 @@ constexpr auto cifAlphasFile = "ParaformerCifAlphas.mlmodelc";
 constexpr auto decoderFile = "ParaformerDecoder.mlmodelc";
 constexpr auto decoderInt8File = "ParaformerDecoder_int8.mlmodelc";
 constexpr auto vocabularyFile = "vocab.json";
+std::string rawValue(ParaformerPrecision precision); ///< "fp16" or "int8"
+std::optional<ParaformerPrecision> precision(const Variant& text);
 Files requiredModels(); ///< of both precisions
 } // namespace ParaformerZh
 
@@ -301,6 +307,8 @@ constexpr auto generate = "generate";
 constexpr auto decode = "decode";
 constexpr auto generateDecode = "generate_decode";
 } // namespace StateFunction
+std::string rawValue(PocketTtsModelPlacement placement); ///< "gpu", "ane" or "ane-state"
+std::optional<PocketTtsModelPlacement> placement(const Variant& text);
 std::string flowlmStepFile(PocketTtsPrecision precision);
 Files requiredModels(PocketTtsPrecision precision = PocketTtsPrecision::fp16,
                      PocketTtsModelPlacement placement = PocketTtsModelPlacement::gpu);

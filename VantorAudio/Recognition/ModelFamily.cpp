@@ -1,5 +1,6 @@
 #include "VantorAudio/Recognition/ModelFamily.h"
 
+#include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -15,8 +16,10 @@ platform::Path ModelFamily::download(bool force, const ProgressHandler& progress
         logger.info(name + " models already present at: " + folder.string());
         return folder;
     }
-    logger.info("Downloading " + name + " models" + detail + " from the hub...");
-    return ModelHub::ensureFiles(request, requiredFiles);
+    logger.info("Downloading " + name + " models" + detail + " from HuggingFace...");
+    ModelHub::ensureFiles(request, requiredFiles);
+    logger.info("Successfully downloaded " + name + " models");
+    return folder;
 }
 
 bool ModelFamily::modelsExist(const platform::Path& folder) const {
@@ -25,10 +28,23 @@ bool ModelFamily::modelsExist(const platform::Path& folder) const {
 
 platform::MLModel ModelFamily::loadModel(const platform::Path& folder, const std::string& modelName,
                                          platform::MLComputeUnits computeUnits) const {
+    const std::string bareName = platform::Path(modelName).stem().string();
     for (const char* ending : {".mlmodelc", ".mlpackage"})
-        if (const platform::Path file = folder / (modelName + ending); platform::files::exists(file))
+        if (const platform::Path file = folder / (bareName + ending); platform::files::exists(file))
             return platform::MLModel(file, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
-    throw ASRError::processingFailed(name + " model not found: " + modelName);
+    throw ASRError::processingFailed(name + " model not found: " + bareName);
+}
+
+TokenPieces ModelFamily::loadVocabulary(const platform::Path& folder) {
+    using platform::Json;
+    const std::string content = platform::files::read(folder / "vocab.json");
+    try {
+        const Json json = Json::parse(content, Json::RepeatedKeys::allowed);
+        if (auto pieces = json.array() ? tokenPiecesOfArray(json) : tokenPiecesOfObject(json)) return *pieces;
+    } catch (const platform::JsonError&) {
+        // not JSON at all: the same fault for the caller
+    }
+    throw ASRError::processingFailed("Failed to parse vocab.json (expected array or dict)");
 }
 
 } // namespace vantor

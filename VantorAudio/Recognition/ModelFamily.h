@@ -1,6 +1,7 @@
 #pragma once
 
 #include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/Recognition/Tokenizer.h"
 
 #include <string>
 
@@ -19,10 +20,21 @@ struct ModelFamily {
     /// Fetches what is missing, or everything with `force`, and returns the folder. Throws as ModelHub does.
     platform::Path download(bool force = false, const ProgressHandler& progressHandler = {}) const;
     bool modelsExist(const platform::Path& folder) const;
-    /// "<name>.mlmodelc" in the folder, else "<name>.mlpackage". Throws ASRError `processingFailed` when
-    /// there is neither, and MLModelError.
+    /// Fetches what is missing and calls `load` with the folder; once more with fresh files when it fails and
+    /// the files are damaged.
+    template<class Load>
+    auto loadWithRecovery(const ProgressHandler& progressHandler, const Load& load) const {
+        const ModelHub::Request request{.repo = repo, .variant = variant, .progressHandler = progressHandler};
+        return ModelHub::loadWithRecovery(request, requiredFiles, load);
+    }
+
+    /// "<name>.mlmodelc" in the folder, else "<name>.mlpackage"; `modelName` may have either ending. Throws
+    /// ASRError `processingFailed` when there is neither, and MLModelError.
     platform::MLModel loadModel(const platform::Path& folder, const std::string& modelName,
                                 platform::MLComputeUnits computeUnits) const;
+    /// "vocab.json" in the folder, in either form. Throws ASRError `processingFailed` and
+    /// platform::FileError.
+    static TokenPieces loadVocabulary(const platform::Path& folder);
 };
 
 } // namespace vantor

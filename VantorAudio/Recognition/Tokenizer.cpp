@@ -3,6 +3,7 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Platform/Text/Numbers.h"
+#include "Platform/Text/Regex.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <utility>
@@ -38,6 +39,11 @@ std::string decodeTokens(std::span<const int> ids, const TokenPieces& pieces) {
         if (const auto piece = pieces.find(id); piece != pieces.end()) text += piece->second;
     text = platform::text::replacing(text, "▁", " ");
     return std::string(platform::text::trimmed(text, platform::text::Space::blanks));
+}
+
+std::string withoutTags(std::string_view text) {
+    static const platform::Regex tag(R"(<\|[^|]*\|>)");
+    return std::string(platform::text::trimmed(tag.replacing(text, ""), platform::text::Space::blanks));
 }
 
 Tokenizer::Tokenizer(const platform::Path& vocabPath) {

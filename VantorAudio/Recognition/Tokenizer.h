@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 
 namespace platform {
@@ -24,6 +25,9 @@ std::optional<TokenPieces> tokenPiecesOfArray(const platform::Json& json);
 /// The pieces joined, with a space for each "▁", without spaces and tabs at the ends. Ids without a piece add
 /// nothing.
 std::string decodeTokens(std::span<const int> ids, const TokenPieces& pieces);
+
+/// The text without tags such as "<|en|>", and without spaces and tabs at the ends.
+std::string withoutTags(std::string_view text);
 
 /// Turns the tokens of a model into text. Never changes: any thread.
 class Tokenizer {

@@ -6,6 +6,7 @@
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
+#include "VantorAudio/Recognition/SpeechFrames.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -21,13 +22,6 @@ using platform::MLMultiArrayDataType;
 namespace {
 
 const ModelFamily family{"CAM++", Repo::campPlus, ModelNames::CampPlus::requiredModels()};
-
-MLMultiArray output(const platform::MLModel& model, const char* input, const MLMultiArray& array,
-                    const char* name, const char* complaint) {
-    auto result = model.prediction(platform::MLDictionaryFeatureProvider({{input, array}}))->multiArray(name);
-    if (!result) throw ASRError::processingFailed(complaint);
-    return *std::move(result);
-}
 
 /// Takes from each value the mean of its kind over the utterance.
 void removeMean(const MLMultiArray& features) {
@@ -63,15 +57,12 @@ CampPlusModels CampPlusModels::load(const platform::Path& folder) {
 }
 
 std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
-    constexpr float sampleScale = 32768;
-    const MLMultiArray waveform({1, std::ssize(audio)}, MLMultiArrayDataType::float32);
-    std::transform(audio.begin(), audio.end(), waveform.data<float>(),
-                   [](float sample) { return sample * sampleScale; });
-    const MLMultiArray features = output(models_.preprocessor, "waveform", waveform, "features",
-                                         "CAM++ preprocessor produced no `features`");
+    const MLMultiArray features =
+        SpeechFrames::output(models_.preprocessor, {{"waveform", SpeechFrames::waveform(audio)}}, "features",
+                             "CAM++ preprocessor");
     removeMean(features);
     std::vector<float> embedding =
-        output(models_.model, "feats", features, "embedding", "CAM++ produced no `embedding`").toFloats();
+        SpeechFrames::output(models_.model, {{"feats", features}}, "embedding", "CAM++").toFloats();
     platform::scale(embedding, 1 / std::max(std::sqrt(platform::dotProduct(embedding, embedding)), 1e-9f));
     return embedding;
 }

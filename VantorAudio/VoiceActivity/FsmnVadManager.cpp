@@ -6,6 +6,7 @@
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
+#include "VantorAudio/Recognition/SpeechFrames.h"
 
 #include <algorithm>
 #include <array>
@@ -16,9 +17,7 @@ namespace vantor {
 namespace {
 
 using platform::MLMultiArray;
-using platform::MLMultiArrayDataType;
 
-constexpr float sampleScale = 32768;
 constexpr std::int64_t chunkLength = 488'320, frameHop = 160, featureWidth = 400;
 constexpr std::int64_t overlapFrames =
     2; ///< heard again by the next chunk, whose results for them don't count
@@ -26,14 +25,6 @@ constexpr std::int64_t frameMs = 10;
 constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< what the scorer takes
 
 const ModelFamily family{"FSMN-VAD", Repo::fsmnVad, ModelNames::FsmnVad::requiredModels()};
-
-MLMultiArray output(const platform::MLModel& model, const char* input, const MLMultiArray& array,
-                    const char* name, const char* complaint) {
-    const auto outputs = model.prediction(platform::MLDictionaryFeatureProvider({{input, array}}));
-    auto result = outputs->multiArray(name);
-    if (!result || result->shape().size() != 3) throw ASRError::processingFailed(complaint);
-    return *std::move(result);
-}
 
 } // namespace
 
@@ -78,25 +69,19 @@ std::vector<float> FsmnVadManager::silenceProbabilities(std::span<const float> a
 }
 
 std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) const {
-    const MLMultiArray waveform({1, std::ssize(chunk)}, MLMultiArrayDataType::float32);
-    std::transform(chunk.begin(), chunk.end(), waveform.data<float>(),
-                   [](float sample) { return sample * sampleScale; });
-    const MLMultiArray features = output(models_.preprocessor, "waveform", waveform, "features",
-                                         "FSMN-VAD preprocessor produced no `features`");
+    const MLMultiArray features =
+        SpeechFrames::features(models_.preprocessor, chunk, featureWidth, "FSMN-VAD");
     const std::int64_t frames = features.shape()[1];
     if (frames == 0) return {};
     const auto bucket = std::lower_bound(frameBuckets.begin(), frameBuckets.end(), frames);
-    if (bucket == frameBuckets.end() || features.count() != frames * featureWidth)
+    if (bucket == frameBuckets.end())
         throw ASRError::processingFailed(
             "FSMN-VAD preprocessor produced `features` that don't fit the scorer");
 
-    const MLMultiArray padded({1, *bucket, featureWidth}, MLMultiArrayDataType::float32);
-    const MLMultiArray front(padded.memory(), features.shape(), MLMultiArrayDataType::float32,
-                             padded.strides());
-    front.copyFrom(features);
     const MLMultiArray scores =
-        output(models_.scorer, "feats", padded, "scores", "FSMN-VAD scorer produced no `scores`");
-    if (scores.shape()[1] < frames || scores.shape()[2] < 1)
+        SpeechFrames::output(models_.scorer, {{"feats", SpeechFrames::padded(features, frames, *bucket)}},
+                             "scores", "FSMN-VAD scorer");
+    if (scores.shape().size() != 3 || scores.shape()[1] < frames || scores.shape()[2] < 1)
         throw ASRError::processingFailed("FSMN-VAD scorer produced too few `scores`");
     std::vector<float> silence;
     for (std::int64_t frame = 0; frame < frames; ++frame) silence.push_back(float(scores[{0, frame, 0}]));

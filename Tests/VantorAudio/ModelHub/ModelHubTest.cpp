@@ -257,6 +257,8 @@ TEST(ModelNames, VariantsChooseTheFiles) {
     EXPECT_TRUE(getRequiredModelNames(Repo::canary1bV2).contains("EncoderInt4.mlmodelc"));
     EXPECT_TRUE(getRequiredModelNames(Repo::canary1bV2, ModelNames::Canary::rawValue(CanaryPrecision::fp16))
                     .contains("Encoder.mlmodelc"));
+    EXPECT_EQ(ModelNames::PocketTTS::placement("ane-state"), PocketTtsModelPlacement::aneState);
+    EXPECT_EQ(ModelNames::PocketTTS::placement("ANE"), std::nullopt);
     EXPECT_TRUE(getRequiredModelNames(Repo::parakeetUnified, "offline-fp16")
                     .contains("parakeet_unified_encoder.mlmodelc"));
     EXPECT_EQ(getRequiredModelNames(Repo::parakeetUnified, "streaming").size(), 4u);

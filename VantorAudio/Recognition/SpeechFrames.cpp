@@ -1,0 +1,55 @@
+#include "VantorAudio/Recognition/SpeechFrames.h"
+
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <utility>
+
+namespace vantor {
+
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+MLMultiArray SpeechFrames::output(const platform::MLModel& model, const Inputs& inputs,
+                                  const std::string& name, const std::string& network) {
+    auto result = model.prediction(platform::MLDictionaryFeatureProvider(inputs))->multiArray(name);
+    if (!result) throw ASRError::processingFailed(network + " produced no `" + name + "`");
+    return *std::move(result);
+}
+
+MLMultiArray SpeechFrames::part(const MLMultiArray& frames, std::int64_t first, std::int64_t count) {
+    const auto& shape = frames.shape();
+    if (shape.size() != 3 || shape[0] != 1 || first < 0 || count < 0 || first > shape[1] - count)
+        throw ASRError::processingFailed("A network produced fewer frames than it was given");
+    auto* const start = static_cast<std::byte*>(frames.dataPointer()) +
+                        std::size_t(first * frames.strides()[1]) * platform::elementSize(frames.dataType());
+    return {{frames.memory(), start}, {1, count, shape[2]}, frames.dataType(), frames.strides()};
+}
+
+MLMultiArray SpeechFrames::padded(const MLMultiArray& frames, std::int64_t count, std::int64_t length) {
+    const MLMultiArray source = part(frames, 0, count);
+    MLMultiArray result({1, length, source.shape()[2]}, MLMultiArrayDataType::float32);
+    part(result, 0, count).copyFrom(source);
+    return result;
+}
+
+MLMultiArray SpeechFrames::waveform(std::span<const float> audio) {
+    constexpr float sampleScale = 32768;
+    MLMultiArray samples({1, std::ssize(audio)}, MLMultiArrayDataType::float32);
+    std::transform(audio.begin(), audio.end(), samples.data<float>(),
+                   [](float sample) { return sample * sampleScale; });
+    return samples;
+}
+
+MLMultiArray SpeechFrames::features(const platform::MLModel& preprocessor, std::span<const float> audio,
+                                    std::int64_t width, const std::string& family) {
+    const std::string network = family + " preprocessor";
+    MLMultiArray features = output(preprocessor, {{"waveform", waveform(audio)}}, "features", network);
+    const auto& shape = features.shape();
+    if (shape.size() != 3 || shape[0] != 1 || shape[2] != width)
+        throw ASRError::processingFailed(network + " produced misshapen `features`");
+    return features;
+}
+
+} // namespace vantor

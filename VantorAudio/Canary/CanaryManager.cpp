@@ -1,0 +1,237 @@
+#include "VantorAudio/Canary/CanaryManager.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/ModelFamily.h"
+#include "VantorAudio/Recognition/SequenceMatcher.h"
+#include "VantorAudio/Recognition/SpeechFrames.h"
+#include "VantorAudio/VoiceActivity/VadManager.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace vantor {
+
+namespace names = ModelNames::Canary;
+using namespace CanaryConfig;
+using platform::MLComputeUnits;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("CanaryManager");
+    return instance;
+}
+
+ModelFamily familyOf(CanaryPrecision precision) {
+    const std::string variant = names::rawValue(precision);
+    return {"Canary", Repo::canary1bV2, names::requiredModels(precision), variant, " (" + variant + ")"};
+}
+
+/// How many tokens the decoder takes, the prompt's included.
+std::int64_t capacityOf(const platform::MLModel& decoder) {
+    const auto& inputs = decoder.modelDescription().inputDescriptionsByName;
+    const auto ids = inputs.find("input_ids");
+    if (ids == inputs.end() || !ids->second.multiArrayConstraint) return maxDecoderSteps;
+    const auto& shape = ids->second.multiArrayConstraint->shape;
+    return shape.empty() ? maxDecoderSteps : shape.back();
+}
+
+/// One frame after another, where the encoder gives one value after another.
+MLMultiArray frameMajor(const MLMultiArray& encoded) {
+    const auto &shape = encoded.shape(), &strides = encoded.strides();
+    if (shape.size() != 3 || shape[0] != 1 || shape[1] != encoderHidden || shape[2] < encoderFrames)
+        throw ASRError::processingFailed("Canary encoder produced a misshapen `encoder`");
+    MLMultiArray frames({1, encoderFrames, encoderHidden}, MLMultiArrayDataType::float32);
+    frames.copyFrom({{encoded.memory(), encoded.dataPointer()},
+                     frames.shape(),
+                     encoded.dataType(),
+                     {strides[0], strides[2], strides[1]}});
+    return frames;
+}
+
+std::int64_t sampleAt(double seconds, std::int64_t count) {
+    if (!std::isfinite(seconds)) throw ASRError::processingFailed("A speech segment has no finite time");
+    return std::int64_t(std::clamp(seconds * sampleRate, 0.0, double(count)));
+}
+
+} // namespace
+
+platform::Path CanaryModels::download(CanaryPrecision precision, bool force,
+                                      const ProgressHandler& progressHandler) {
+    return familyOf(precision).download(force, progressHandler);
+}
+
+bool CanaryModels::modelsExist(const platform::Path& folder, CanaryPrecision precision) {
+    return familyOf(precision).modelsExist(folder);
+}
+
+CanaryModels CanaryModels::load(const platform::Path& folder, CanaryPrecision precision) {
+    const ModelFamily family = familyOf(precision);
+    const auto units =
+        precision == CanaryPrecision::int8 ? MLComputeUnits::cpuOnly : MLComputeUnits::cpuAndNeuralEngine;
+    CanaryModels models{family.loadModel(folder, names::preprocessorFile, MLComputeUnits::cpuOnly),
+                        family.loadModel(folder, names::encoderFile(precision), units),
+                        family.loadModel(folder, names::decoderFile(precision), units),
+                        family.loadModel(folder, names::projectionFile, MLComputeUnits::cpuAndNeuralEngine),
+                        Tokenizer(folder / names::vocabularyFile)};
+    AppLogger("CanaryModels")
+        .info(fmt::format("Loaded Canary (encoder/decoder: {})", names::rawValue(precision)));
+    return models;
+}
+
+CanaryManager::CanaryManager(CanaryModels models, Prompt prompt)
+    : models_(std::move(models)), prompt_(std::move(prompt)) {
+    if (prompt_.empty()) throw ASRError::processingFailed("Canary needs a prompt");
+}
+
+std::string CanaryManager::transcribe(std::span<const float> audio) const {
+    const bool translates = prompt_.size() > promptTargetLangIndex &&
+                            prompt_[promptSourceLangIndex] != prompt_[promptTargetLangIndex];
+    if (translates && std::ssize(audio) > maxSamples)
+        logger().warning(fmt::format("Translating {} samples (> 15 s) via overlap chunking; seam merges are "
+                                     "unreliable for translation output. Use transcribe(audio:vad:) to split "
+                                     "at pauses.",
+                                     audio.size()));
+    return detokenize(transcribeOverlapping(audio));
+}
+
+std::string CanaryManager::transcribe(std::span<const float> audio,
+                                      std::span<const VadSegment> speechSegments) const {
+    std::vector<SampleRange> ranges;
+    for (const VadSegment& segment : speechSegments)
+        ranges.push_back(
+            {sampleAt(segment.startTime, std::ssize(audio)), sampleAt(segment.endTime, std::ssize(audio))});
+    std::ranges::sort(ranges, {}, &SampleRange::start);
+    for (std::size_t i = 1; i < ranges.size(); ++i) { // nothing is heard twice
+        ranges[i].start = std::max(ranges[i].start, ranges[i - 1].end);
+        ranges[i].end = std::max(ranges[i].start, ranges[i].end);
+    }
+
+    std::vector<std::string> texts;
+    for (const SampleRange& group : packSegments(ranges, maxSamples)) {
+        const auto sound = audio.subspan(std::size_t(group.start), std::size_t(group.end - group.start));
+        const std::string text = detokenize(transcribeOverlapping(sound));
+        const auto words = platform::text::trimmed(text, platform::text::Space::blanksAndBreaks);
+        if (!words.empty()) texts.emplace_back(words);
+    }
+    return platform::text::joined(texts, " ");
+}
+
+std::string CanaryManager::transcribe(std::span<const float> audio, const VadManager& vad,
+                                      const VadSegmentationConfig& segmentation) const {
+    return transcribe(audio, vad.segmentSpeech(audio, segmentation));
+}
+
+std::string CanaryManager::transcribe(const platform::Path& file) const {
+    return transcribe(AudioConverter().resampleAudioFile(file));
+}
+
+std::string CanaryManager::transcribe(const platform::Path& file, const VadManager& vad,
+                                      const VadSegmentationConfig& segmentation) const {
+    return transcribe(AudioConverter().resampleAudioFile(file), vad, segmentation);
+}
+
+CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float> audio) const {
+    const std::int64_t count = std::ssize(audio);
+    Tokens tokens;
+    for (std::int64_t start = 0;; start += maxSamples - chunkOverlapSamples) {
+        const std::int64_t length = std::min(maxSamples, count - start);
+        tokens = mergeTokenStreams(
+            tokens, transcribeWindow(audio.subspan(std::size_t(start), std::size_t(length))), 32, 4);
+        if (start + length == count) return tokens;
+    }
+}
+
+CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> audio) const {
+    platform::checkCancellation();
+    const MLMultiArray signal({1, maxSamples}, MLMultiArrayDataType::float32);
+    std::ranges::copy(audio, signal.data<float>());
+    const auto heard = models_.preprocessor.prediction(platform::MLDictionaryFeatureProvider(
+        {{"audio_signal", signal},
+         {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(audio.size())})}}));
+    const auto features = heard->multiArray("processed"), length = heard->multiArray("processed_length");
+    if (!features || !length || length->count() < 1)
+        throw ASRError::processingFailed("Canary preprocessor produced no `processed`");
+
+    const auto encoded = models_.encoder.prediction(platform::MLDictionaryFeatureProvider(
+        {{"features", *features},
+         {"features_length", MLMultiArray::ofInts({1}, {std::int32_t((*length)[0])})}}));
+    const auto frames = encoded->multiArray("encoder"), valid = encoded->multiArray("encoder_length");
+    if (!frames) throw ASRError::processingFailed("Canary encoder produced no `encoder`");
+    const auto validFrames = valid && valid->count() > 0 ? std::int64_t((*valid)[0]) : encoderFrames;
+    const MLMultiArray mask({1, encoderFrames}, MLMultiArrayDataType::float32);
+    std::fill_n(mask.data<float>(), std::clamp<std::int64_t>(validFrames, 1, encoderFrames), 1.0f);
+    return greedyDecode(frameMajor(*frames), mask);
+}
+
+CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings,
+                                                  const MLMultiArray& mask) const {
+    const std::int64_t capacity = capacityOf(models_.decoder), promptLength = std::ssize(prompt_);
+    Tokens tokens;
+    if (promptLength >= capacity) return tokens;
+    const MLMultiArray ids({1, capacity}, MLMultiArrayDataType::int32),
+        filled({1, capacity}, MLMultiArrayDataType::float32),
+        hidden({1, encoderHidden}, MLMultiArrayDataType::float32);
+    std::ranges::copy(prompt_, ids.data<std::int32_t>());
+    std::fill_n(filled.data<float>(), promptLength, 1.0f);
+    const SpeechFrames::Inputs inputs{{"input_ids", ids},
+                                      {"decoder_mask", filled},
+                                      {"encoder_embeddings", embeddings},
+                                      {"encoder_mask", mask}};
+    for (std::int64_t position = promptLength; position < capacity; ++position) {
+        platform::checkCancellation();
+        const MLMultiArray states =
+            SpeechFrames::output(models_.decoder, inputs, "decoder", "Canary decoder");
+        hidden.copyFrom(SpeechFrames::part(states, position - 1, 1));
+        const int token = int(platform::indexOfGreatest(
+            SpeechFrames::output(models_.projection, {{"hidden", hidden}}, "logits", "Canary projection")
+                .toFloats()));
+        if (token == eosId) break;
+        tokens.push_back(token);
+        ids.data<std::int32_t>()[position] = token;
+        filled.data<float>()[position] = 1;
+    }
+    return tokens;
+}
+
+std::string CanaryManager::detokenize(const Tokens& tokens) const {
+    return withoutTags(models_.tokenizer.decode(tokens));
+}
+
+std::vector<int> CanaryManager::mergeTokenStreams(const std::vector<int>& prefix,
+                                                  const std::vector<int>& suffix, std::size_t windowTokens,
+                                                  int minMatch) {
+    const auto tail = std::span(prefix).last(std::min(windowTokens, prefix.size())),
+               head = std::span(suffix).first(std::min(windowTokens, suffix.size()));
+    const auto run =
+        SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::EquallyLong::earliest);
+    std::vector<int> merged = prefix;
+    merged.insert(merged.end(), suffix.begin() + (run ? run->rightStartIndex + run->length : 0),
+                  suffix.end());
+    return merged;
+}
+
+std::vector<CanaryManager::SampleRange> CanaryManager::packSegments(std::span<const SampleRange> ranges,
+                                                                    std::int64_t maxSamples) {
+    std::vector<SampleRange> groups;
+    for (const SampleRange& range : ranges) {
+        if (range.end <= range.start) continue;
+        if (!groups.empty() && range.end - groups.back().start <= maxSamples)
+            groups.back().end = range.end;
+        else
+            groups.push_back(range);
+    }
+    return groups;
+}
+
+} // namespace vantor

@@ -1,0 +1,115 @@
+#include "VantorAudio/Paraformer/ParaformerManager.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Paraformer/ParaformerCif.h"
+#include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/LogitsArgmax.h"
+#include "VantorAudio/Recognition/SpeechFrames.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace vantor {
+
+using namespace ParaformerConfig;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+
+ParaformerCif::Fired ParaformerCif::integrateAndFireWithFireFrames(std::span<const float> encRows,
+                                                                   std::span<const float> alphas) {
+    const std::size_t width = alphas.empty() ? 0 : encRows.size() / alphas.size();
+    Fired fired;
+    float integral = 0;
+    std::vector<float> embedding(width);
+    for (std::size_t frame = 0; frame < alphas.size(); ++frame) {
+        const auto row = encRows.subspan(frame * width, width);
+        const float alpha = alphas[frame];
+        integral += alpha;
+        if (integral < cifThreshold) {
+            platform::addScaled(embedding, alpha, row);
+            continue;
+        }
+        integral -= cifThreshold;
+        platform::addScaled(embedding, alpha - integral, row);
+        fired.embeds.appendRow(std::span<const float>(embedding));
+        fired.fireFrames.push_back(int(frame));
+        std::ranges::copy(row, embedding.begin());
+        platform::scale(embedding, integral);
+    }
+    if (integral + cifTailThreshold >= cifThreshold) {
+        fired.embeds.appendRow(std::span<const float>(embedding));
+        fired.fireFrames.push_back(int(alphas.size()));
+    }
+    return fired;
+}
+
+ParaformerManager::Heard ParaformerManager::hear(std::span<const float> audio) const {
+    if (audio.empty()) return {};
+    const MLMultiArray features =
+        SpeechFrames::features(models_.preprocessor, audio, featureDim, "Paraformer");
+    const std::int64_t all = features.shape()[1], frames = std::min(all, decoderEncFrames);
+    if (all > frames)
+        AppLogger("ParaformerManager")
+            .warning(fmt::format("audio too long ({} frames); truncating to {}", all, frames));
+    if (frames == 0) return {};
+    const MLMultiArray length = MLMultiArray::ofInts({1}, {std::int32_t(frames)});
+    const MLMultiArray encoded =
+        SpeechFrames::output(models_.encoder,
+                             {{"speech", SpeechFrames::padded(features, frames, pickEncoderBucket(frames))},
+                              {"speech_lengths", length}},
+                             "enc_out", "Paraformer encoder");
+    std::vector<float> alphas =
+        SpeechFrames::output(models_.cifAlphas, {{"enc_out", encoded}}, "alphas", "Paraformer CifAlphas")
+            .toFloats();
+    const MLMultiArray rows = SpeechFrames::padded(encoded, frames, decoderEncFrames);
+    if (std::ssize(alphas) < frames || rows.shape()[2] != encoderDim)
+        throw ASRError::processingFailed("Paraformer encoder produced misshapen frames");
+    alphas.resize(std::size_t(frames));
+
+    const ParaformerCif::Fired fired = ParaformerCif::integrateAndFireWithFireFrames(
+        {rows.data<float>(), std::size_t(frames * encoderDim)}, alphas);
+    const std::int64_t tokens = std::min(std::int64_t(fired.embeds.rows()), decoderMaxTokens);
+    if (tokens == 0) return {};
+    const MLMultiArray embeds({1, decoderMaxTokens, encoderDim}, MLMultiArrayDataType::float32);
+    std::ranges::copy(fired.embeds.values().first(std::size_t(tokens * encoderDim)), embeds.data<float>());
+    const MLMultiArray logits =
+        SpeechFrames::output(models_.decoder,
+                             {{"enc", rows},
+                              {"elen", length},
+                              {"ac", embeds},
+                              {"tn", MLMultiArray::ofInts({1}, {std::int32_t(tokens)})}},
+                             "logits", "Paraformer decoder");
+    Heard heard{LogitsArgmax::argmaxPerFrame(SpeechFrames::part(logits, 0, tokens), tokens),
+                std::move(alphas)};
+    std::erase_if(heard.tokens, [](int id) { return id == blankId || id == sosId || id == eosId; });
+    return heard;
+}
+
+std::string ParaformerManager::transcribe(std::span<const float> audio) const {
+    return decodeTokens(hear(audio).tokens, models_.vocabulary);
+}
+
+std::string ParaformerManager::transcribe(const platform::Path& file) const {
+    return transcribe(AudioConverter().resampleAudioFile(file));
+}
+
+std::vector<TimestampedSegment>
+ParaformerManager::transcribeWithTimestamps(std::span<const float> audio) const {
+    const Heard heard = hear(audio);
+    std::vector<std::string> pieces;
+    for (const int id : heard.tokens)
+        if (const auto piece = models_.vocabulary.find(id);
+            piece != models_.vocabulary.end() && !piece->second.empty())
+            pieces.push_back(piece->second);
+    return ParaformerTimestamps::decodeWithTimestamps(pieces, heard.alphas, audio);
+}
+
+std::vector<TimestampedSegment>
+ParaformerManager::transcribeWithTimestamps(const platform::Path& file) const {
+    return transcribeWithTimestamps(AudioConverter().resampleAudioFile(file));
+}
+
+} // namespace vantor

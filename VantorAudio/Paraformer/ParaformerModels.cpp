@@ -1,0 +1,67 @@
+#include "VantorAudio/Paraformer/ParaformerModels.h"
+
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Recognition/ModelFamily.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace vantor {
+
+namespace names = ModelNames::ParaformerZh;
+using platform::MLComputeUnits;
+
+namespace {
+
+std::string encoderFile(ParaformerPrecision precision) {
+    return precision == ParaformerPrecision::int8 ? names::encoderInt8File : names::encoderFile;
+}
+std::string decoderFile(ParaformerPrecision precision) {
+    return precision == ParaformerPrecision::int8 ? names::decoderInt8File : names::decoderFile;
+}
+
+ModelFamily familyOf(ParaformerPrecision precision) {
+    return {"Paraformer",
+            Repo::paraformerLargeZh,
+            {names::preprocessorFile, encoderFile(precision), names::cifAlphasFile, decoderFile(precision),
+             names::vocabularyFile}};
+}
+
+} // namespace
+
+std::int64_t ParaformerConfig::pickEncoderBucket(std::int64_t frames) {
+    const auto bucket = std::ranges::lower_bound(encoderBuckets, frames);
+    return bucket == encoderBuckets.end() ? encoderBuckets.back() : *bucket;
+}
+
+platform::Path ParaformerModels::download(ParaformerPrecision precision, bool force,
+                                          const ProgressHandler& progressHandler) {
+    return familyOf(precision).download(force, progressHandler);
+}
+
+bool ParaformerModels::modelsExist(const platform::Path& folder, ParaformerPrecision precision) {
+    return familyOf(precision).modelsExist(folder);
+}
+
+ParaformerModels ParaformerModels::load(const platform::Path& folder, ParaformerPrecision precision) {
+    const ModelFamily family = familyOf(precision);
+    const auto open = [&](const std::string& name) {
+        return family.loadModel(folder, name, MLComputeUnits::cpuAndNeuralEngine);
+    };
+    ParaformerModels models{family.loadModel(folder, names::preprocessorFile, MLComputeUnits::cpuOnly),
+                            open(encoderFile(precision)), open(names::cifAlphasFile),
+                            open(decoderFile(precision)), ModelFamily::loadVocabulary(folder)};
+    AppLogger("ParaformerModels")
+        .info(fmt::format("Loaded Paraformer (encoder/decoder: {}, vocab: {})", names::rawValue(precision),
+                          models.vocabulary.size()));
+    return models;
+}
+
+ParaformerModels ParaformerModels::downloadAndLoad(ParaformerPrecision precision,
+                                                   const ProgressHandler& progressHandler) {
+    return familyOf(precision).loadWithRecovery(
+        progressHandler, [&](const platform::Path& folder) { return load(folder, precision); });
+}
+
+} // namespace vantor

@@ -1,0 +1,172 @@
+#include "VantorAudio/Paraformer/ParaformerTimestamps.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "VantorAudio/Paraformer/ParaformerModels.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <optional>
+
+namespace vantor {
+
+namespace {
+
+constexpr double stepSeconds = 0.02, energySeconds = 0.01;
+constexpr std::size_t stepsPerFrame = 3, energyFrame = 160;
+
+float percentile(std::vector<float> values, float share) {
+    if (values.empty()) return 0;
+    const auto place = values.begin() + std::ptrdiff_t(share * float(values.size() - 1));
+    std::ranges::nth_element(values, place);
+    return *place;
+}
+
+/// The loudness of each 10 ms, as the mean of it and its neighbours.
+std::vector<float> smoothedEnergy(std::span<const float> audio) {
+    std::vector<float> energy;
+    if (audio.size() <= energyFrame) return energy;
+    for (std::size_t start = 0; start + energyFrame <= audio.size(); start += energyFrame) {
+        const auto frame = audio.subspan(start, energyFrame);
+        energy.push_back(std::sqrt(platform::dotProduct(frame, frame) / energyFrame));
+    }
+    if (energy.size() <= 3) return energy;
+    std::vector<float> smoothed;
+    for (std::size_t i = 0; i < energy.size(); ++i) {
+        const std::size_t first = i == 0 ? 0 : i - 1, last = std::min(i + 1, energy.size() - 1);
+        float sum = 0;
+        for (std::size_t k = first; k <= last; ++k) sum += energy[k];
+        smoothed.push_back(sum / float(last - first + 1));
+    }
+    return smoothed;
+}
+
+/// Stretches of sound that isn't quiet.
+class Voice {
+public:
+    explicit Voice(std::span<const float> audio)
+        : energy_(smoothedEnergy(audio)), threshold_(std::max(2.5f * percentile(energy_, 0.1f), 1e-4f)) {}
+
+    struct Run {
+        std::int64_t first, last; ///< 10 ms each
+    };
+    /// The one between two times whose middle is nearest to `time`.
+    std::optional<Run> nearest(double from, double to, double time) const {
+        const std::int64_t count = std::ssize(energy_), first = frameOf(from);
+        std::optional<Run> best;
+        if (to <= from || first >= count) return best;
+        const std::int64_t last = std::min(std::max(frameOf(to), first), count - 1);
+        const auto distance = [&](const Run& run) {
+            return std::abs(run.first + run.last - 2 * frameOf(time));
+        };
+        for (std::int64_t start = first; start <= last; ++start) {
+            std::int64_t end = start;
+            while (end <= last && energy_[std::size_t(end)] > threshold_) ++end;
+            const Run run{start, end - 1};
+            if (end - start >= 3 && (!best || distance(run) < distance(*best))) best = run;
+            start = end;
+        }
+        return best;
+    }
+
+private:
+    static std::int64_t frameOf(double seconds) { return std::int64_t(seconds / energySeconds); }
+
+    std::vector<float> energy_;
+    float threshold_;
+};
+
+/// When each token was complete, and one time more for the end of the last.
+std::vector<double> fireTimes(std::size_t tokens, std::span<const float> alphas) {
+    std::vector<float> weights;
+    for (const float alpha : alphas) weights.insert(weights.end(), stepsPerFrame, alpha);
+    weights.push_back(ParaformerConfig::cifTailThreshold);
+    constexpr float threshold = 0.9999f;
+    std::vector<int> steps = ParaformerTimestamps::cifWoHiddenFireIndices(weights, threshold);
+    if (steps.size() != tokens + 1) {
+        float sum = 0; // in this order: the last bits decide where a token ends
+        for (const float weight : weights) sum += weight;
+        const float factor = float(tokens + 1) / std::max(sum, 1e-6f);
+        for (float& weight : weights) weight *= factor;
+        steps = ParaformerTimestamps::cifWoHiddenFireIndices(weights, threshold);
+    }
+    std::vector<double> times;
+    for (const int step : steps) times.push_back(step * stepSeconds);
+    return times;
+}
+
+/// Twice the usual time between tokens.
+float typicalDuration(std::span<const double> times) {
+    std::vector<float> gaps;
+    for (std::size_t i = 1; i < times.size(); ++i) gaps.push_back(float(times[i] - times[i - 1]));
+    return gaps.empty() ? 0.6f : 2 * percentile(gaps, 0.5f);
+}
+
+std::vector<TimestampedSegment> joinedWords(const std::vector<TimestampedSegment>& tokens) {
+    constexpr std::string_view mark = "▁", continues = "@@";
+    const auto dropMark = [&](std::string& text) {
+        if (text.starts_with(mark)) text.erase(0, mark.size());
+    };
+    std::vector<TimestampedSegment> words;
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        TimestampedSegment word = tokens[i];
+        while (word.text.ends_with(continues)) {
+            word.text.resize(word.text.size() - continues.size());
+            if (++i >= tokens.size()) continue;
+            std::string next = tokens[i].text;
+            dropMark(next);
+            word.text += next;
+            word.endTime = tokens[i].endTime;
+        }
+        dropMark(word.text);
+        if (!word.text.empty()) words.push_back(std::move(word));
+    }
+    return words;
+}
+
+} // namespace
+
+std::vector<int> ParaformerTimestamps::cifWoHiddenFireIndices(std::span<const float> alphas,
+                                                              float threshold) {
+    std::vector<int> indices;
+    float sum = 0;
+    for (std::size_t i = 0; i < alphas.size(); ++i) {
+        sum += alphas[i];
+        if (sum < threshold) continue;
+        indices.push_back(int(i));
+        sum -= 1;
+    }
+    return indices;
+}
+
+std::vector<TimestampedSegment>
+ParaformerTimestamps::decodeWithTimestamps(std::span<const std::string> pieces, std::span<const float> alphas,
+                                           std::span<const float> audio) {
+    if (pieces.empty()) return {};
+    const std::vector<double> times = fireTimes(pieces.size(), alphas);
+    if (times.size() < 2) return {};
+    const std::size_t count = std::min(times.size() - 1, pieces.size());
+    const Voice voice(audio);
+    const double typical = typicalDuration(std::span(times).first(count)),
+                 length = double(audio.size()) / ParaformerConfig::sampleRate;
+
+    std::vector<TimestampedSegment> tokens;
+    double previousEnd = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        const double time = times[i];
+        const double duration =
+            i + 1 < count ? times[i + 1] - time : std::min(std::max(typical, 0.4), length - time);
+        const double searchEnd = std::min(time + 1.5 * duration + 0.15, length);
+        TimestampedSegment token{previousEnd, std::min(previousEnd + std::max(duration, 0.1), length),
+                                 pieces[i]};
+        if (const auto run = voice.nearest(previousEnd, searchEnd, time)) {
+            token.startTime = double(run->first) * energySeconds;
+            token.endTime = double(run->last) * energySeconds;
+        }
+        previousEnd = token.endTime;
+        tokens.push_back(std::move(token));
+    }
+    return joinedWords(tokens);
+}
+
+} // namespace vantor

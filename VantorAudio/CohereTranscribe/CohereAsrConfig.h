@@ -1,0 +1,93 @@
+#pragma once
+
+#include "Platform/System/Error.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace vantor {
+
+/// What the networks of Cohere Transcribe ask for.
+namespace CohereAsrConfig {
+
+constexpr int sampleRate = 16000;
+constexpr std::int64_t maxSamples = 560'000;      ///< of one window, 35 s
+constexpr std::int64_t chunkHopSamples = 480'000; ///< from one window to the next, 30 s
+constexpr std::int64_t numDecoderLayers = 8, numDecoderHeads = 8, headDim = 128;
+constexpr std::int64_t numMelBins = 128;
+
+/// The front end that they were trained with.
+namespace MelSpec {
+constexpr int nFFT = 512, hopLength = 160, nMels = 128;
+constexpr float fMin = 0, fMax = 8000, preemphasis = 0.97f;
+} // namespace MelSpec
+
+namespace SpecialTokens {
+constexpr int unkToken = 0, noSpeechToken = 1, padToken = 2, eosToken = 3, startToken = 4;
+constexpr int startOfContext = 7, emoUndefined = 16, pnc = 5, noitn = 9, notimestamp = 11, nodiarize = 13;
+constexpr int wordBoundary = 13764;
+} // namespace SpecialTokens
+
+enum class Language {
+    english,
+    french,
+    german,
+    spanish,
+    italian,
+    portuguese,
+    dutch,
+    polish,
+    greek,
+    arabic,
+    japanese,
+    chinese,
+    vietnamese,
+    korean,
+};
+struct LanguageInfo {
+    std::string_view rawValue; ///< ISO 639-1
+    std::string_view englishName;
+    int tokenId;
+};
+/// In the order of Language.
+inline constexpr std::array<LanguageInfo, 14> languages{{
+    {"en", "English", 62},
+    {"fr", "French", 69},
+    {"de", "German", 76},
+    {"es", "Spanish", 169},
+    {"it", "Italian", 97},
+    {"pt", "Portuguese", 149},
+    {"nl", "Dutch", 60},
+    {"pl", "Polish", 148},
+    {"el", "Greek", 77},
+    {"ar", "Arabic", 28},
+    {"ja", "Japanese", 98},
+    {"zh", "Chinese", 50},
+    {"vi", "Vietnamese", 194},
+    {"ko", "Korean", 110},
+}};
+constexpr const LanguageInfo& languageInfo(Language language) { return languages[std::size_t(language)]; }
+std::optional<Language> language(std::string_view rawValue);
+
+using Prompt = std::array<int, 10>;
+/// What the decoder reads first: the language's id stands for what is spoken and for what is written.
+constexpr Prompt promptSequence(Language language) {
+    using namespace SpecialTokens;
+    const int id = languageInfo(language).tokenId;
+    return {wordBoundary, startOfContext, startToken,  emoUndefined, id, id,
+            pnc,          noitn,          notimestamp, nodiarize};
+}
+
+} // namespace CohereAsrConfig
+
+class CohereAsrError : public platform::Error {
+public:
+    enum class Case { modelNotFound, encodingFailed, decodingFailed, invalidInput, generationFailed };
+    CohereAsrError(Case kind, const std::string& message);
+    Case kind;
+};
+
+} // namespace vantor

@@ -1,0 +1,69 @@
+#include "VantorAudio/CohereTranscribe/CohereMelSpectrogram.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace vantor {
+
+namespace {
+
+int transformLength(int windowLength) {
+    int length = 2;
+    while (length < windowLength) length *= 2;
+    return length;
+}
+
+void normalize(std::span<float> values, float epsilon) {
+    double sum = 0, squares = 0;
+    for (const float value : values) sum += double(value);
+    const double mean = sum / double(values.size());
+    for (const float value : values) squares += (double(value) - mean) * (double(value) - mean);
+    double deviation = std::sqrt(squares / double(values.size() - 1));
+    if (!std::isfinite(deviation)) deviation = 0;
+    for (float& value : values) value = float((double(value) - mean) / (deviation + double(epsilon)));
+}
+
+} // namespace
+
+CohereMelSpectrogram::CohereMelSpectrogram(const Config& config) : epsilon_(config.cmvnEpsilon) {
+    settings_.sampleRate = config.sampleRate;
+    settings_.nMels = config.nMels;
+    settings_.nFFT = transformLength(std::min(config.winLength, 1 << 20));
+    settings_.hopLength = config.hopLength;
+    settings_.winLength = config.winLength;
+    settings_.preemph = config.preemph;
+    settings_.magPower = config.magPower;
+    settings_.logFloor = config.logZeroGuard;
+    settings_ = AudioMelSpectrogram(settings_).settings(); // checked, with its window
+    const auto filters = AudioMelSpectrogram::createMelFilterbank(
+        settings_.nFFT, config.nMels, config.sampleRate, config.fMin, config.fMax);
+    settings_.filterbank.assign(filters.values().begin(), filters.values().end());
+}
+
+CohereMelSpectrogram::Output CohereMelSpectrogram::compute(std::span<const float> audio) const {
+    const std::size_t valid = audio.size() / std::size_t(settings_.hopLength);
+    Output output{platform::Matrix<float>(std::size_t(settings_.nMels), valid + 1), std::int64_t(valid)};
+    if (valid == 0) return output;
+    const auto flat = AudioMelSpectrogram(settings_).computeFlat(audio);
+    for (std::size_t band = 0; band < output.mel.rows(); ++band) {
+        const auto values = output.mel.row(band).first(valid);
+        std::copy_n(flat.mel.begin() + std::ptrdiff_t(band) * flat.numFrames, valid, values.begin());
+        if (valid >= 2) normalize(values, epsilon_);
+    }
+    return output;
+}
+
+CohereMelSpectrogram::Output CohereMelSpectrogram::padOrTruncate(Output output, std::int64_t fixedFrames) {
+    const auto columns = std::size_t(fixedFrames);
+    output.validFrames = output.mel.empty() ? 0 : std::min(fixedFrames, output.validFrames);
+    if (output.mel.empty() || output.mel.columns() == columns) return output;
+    platform::Matrix<float> fixed(output.mel.rows(), columns);
+    for (std::size_t row = 0; row < fixed.rows(); ++row)
+        std::ranges::copy(output.mel.row(row).first(std::min(columns, output.mel.columns())),
+                          fixed.row(row).begin());
+    output.mel = std::move(fixed);
+    return output;
+}
+
+} // namespace vantor

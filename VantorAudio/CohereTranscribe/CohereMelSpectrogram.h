@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Platform/Compute/Matrix.h"
+#include "VantorAudio/Foundation/AudioMelSpectrogram.h"
+
+#include <cstdint>
+#include <span>
+
+namespace vantor {
+
+/// The front end of Cohere Transcribe: the logarithms of loudness by pitch and time, each pitch with mean 0
+/// and deviation 1 over the recording. Never changes: any thread.
+class CohereMelSpectrogram {
+public:
+    struct Config {
+        int sampleRate;
+        int winLength; ///< at least 2
+        int hopLength;
+        int nMels;
+        float fMin, fMax;
+        float preemph; ///< 0 for none
+        float magPower;
+        float logZeroGuard;
+        float cmvnEpsilon; ///< added to the deviation
+    };
+    /// Throws std::invalid_argument for sizes that don't fit together.
+    explicit CohereMelSpectrogram(const Config& config);
+
+    struct Output {
+        platform::Matrix<float> mel; ///< one row a pitch, one column a frame; the last frame is always zero
+        std::int64_t validFrames = 0;
+    };
+    Output compute(std::span<const float> audio) const;
+
+    /// Cuts the frames, or adds silent ones, to the number that the encoder takes.
+    static Output padOrTruncate(Output output, std::int64_t fixedFrames);
+
+private:
+    AudioMelSpectrogram::Settings settings_;
+    float epsilon_;
+};
+
+} // namespace vantor

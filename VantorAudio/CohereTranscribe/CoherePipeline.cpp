@@ -1,0 +1,256 @@
+#include "VantorAudio/CohereTranscribe/CoherePipeline.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/System/Date.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/Utf8.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Recognition/SequenceMatcher.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <set>
+#include <utility>
+
+namespace vantor {
+
+using namespace CohereAsrConfig;
+using platform::MLMultiArray;
+using platform::MLMultiArrayDataType;
+using platform::clocks::steadySeconds;
+using Case = CohereAsrError::Case;
+
+namespace {
+
+constexpr std::int64_t melFrames = 3500, encoderFrames = 438; ///< of a whole window
+constexpr std::int64_t promptLength = std::tuple_size_v<Prompt>;
+
+const AppLogger& pipelineLogger() {
+    static const AppLogger instance("CoherePipeline");
+    return instance;
+}
+
+/// Lets the first `open` places be attended to.
+MLMultiArray attentionMask(std::int64_t length, std::int64_t open, MLMultiArrayDataType type) {
+    std::vector<float> values(std::size_t(length), -10'000);
+    std::fill_n(values.begin(), std::clamp<std::int64_t>(open, 0, length), 0.0f);
+    const MLMultiArray::Shape shape{1, 1, 1, length};
+    MLMultiArray mask(shape, type);
+    mask.copyFrom(MLMultiArray::ofFloats(shape, values));
+    return mask;
+}
+
+void ruleOut(std::span<float> scores, int id) {
+    if (id >= 0 && id < std::ssize(scores)) scores[std::size_t(id)] = -1e9f;
+}
+
+/// The byte that a piece such as "<0xC3>" stands for.
+std::optional<char> parseByteFallback(std::string_view piece) {
+    if (piece.size() != 6 || !piece.starts_with("<0x") || !piece.ends_with('>')) return std::nullopt;
+    unsigned char byte = 0;
+    const char* const end = piece.data() + 5;
+    const auto [rest, error] = std::from_chars(piece.data() + 3, end, byte, 16);
+    return error == std::errc() && rest == end ? std::optional(char(byte)) : std::nullopt;
+}
+
+} // namespace
+
+void CoherePipeline::applyRepetitionPenalty(std::span<float> scores, std::span<const int> history,
+                                            float penalty) {
+    if (penalty == 1) return;
+    for (const int id : std::set<int>(history.begin(), history.end())) {
+        if (id < 0 || id >= std::ssize(scores)) continue;
+        float& score = scores[std::size_t(id)];
+        score = score >= 0 ? score / penalty : score * penalty;
+    }
+}
+
+void CoherePipeline::applyNoRepeatNgram(std::span<float> scores, std::span<const int> history,
+                                        std::int64_t n) {
+    if (n < 1 || n > std::ssize(history)) return;
+    const auto length = std::size_t(n - 1);
+    const auto last = history.last(length);
+    for (std::size_t start = 0; start + length < history.size(); ++start)
+        if (std::ranges::equal(history.subspan(start, length), last))
+            ruleOut(scores, history[start + length]);
+}
+
+std::string CoherePipeline::convertTokensToText(std::span<const int> ids, const TokenPieces& vocabulary) {
+    std::string text, bytes;
+    const auto flush = [&] { text += platform::utf8::repaired(std::exchange(bytes, {})); };
+    for (const int id : ids) {
+        const auto found = vocabulary.find(id);
+        if (id <= SpecialTokens::startToken || found == vocabulary.end()) continue;
+        const std::string& piece = found->second;
+        if (piece.empty() || piece.starts_with("<|")) continue;
+        if (const auto byte = parseByteFallback(piece)) {
+            bytes += *byte;
+        } else {
+            flush();
+            text += piece;
+        }
+    }
+    flush();
+    text = platform::text::replacing(text, "▁", " ");
+    return std::string(platform::text::trimmed(text, platform::text::Space::blanks));
+}
+
+CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden,
+                                                                 std::int64_t validFrames,
+                                                                 std::int64_t stepBudget,
+                                                                 const LoadedModels& models,
+                                                                 const Options& options) {
+    const std::int64_t slots = models.cacheLength, steps = std::min(slots, promptLength + stepBudget - 1);
+    const MLMultiArrayDataType type = models.cacheDataType;
+    const bool isStatic = usesStaticSelfMask(models.decoderVariant);
+    std::map<std::string, platform::MLFeatureValue> inputs{
+        {"encoder_hidden_states", hidden},
+        {"cross_attention_mask", attentionMask(hidden.shape()[1], validFrames, type)}};
+    std::vector<std::pair<std::string, std::int64_t>> caches; ///< and their layers
+    for (std::int64_t layer = 0; layer < numDecoderLayers; ++layer)
+        for (const char* kind : {"k", "v"}) {
+            caches.emplace_back(fmt::format("{}_cache_{}", kind, layer), layer);
+            inputs.emplace(caches.back().first, MLMultiArray({1, numDecoderHeads, slots, headDim}, type));
+        }
+
+    const Prompt prompt = promptSequence(options.language);
+    DecodeOutput output{{}, true};
+    std::vector<int> history;
+    int token = prompt[0];
+    for (std::int64_t step = 0; step < steps; ++step) {
+        platform::checkCancellation();
+        inputs.insert_or_assign("input_id", MLMultiArray::ofInts({1, 1}, {token}));
+        inputs.insert_or_assign("position_id", MLMultiArray::ofInts({1, 1}, {std::int32_t(step)}));
+        inputs.insert_or_assign("attention_mask", attentionMask(isStatic ? slots : step + 1, step + 1, type));
+        const auto answer = models.decoder.prediction(platform::MLDictionaryFeatureProvider(inputs));
+        const auto logits = answer->multiArray("logits");
+        if (!logits) throw CohereAsrError(Case::decodingFailed, "Decoder output missing 'logits'");
+
+        if (step + 1 < promptLength) {
+            history.push_back(token);
+            token = prompt[std::size_t(step + 1)];
+        } else {
+            std::vector<float> scores = logits->toFloats();
+            applyRepetitionPenalty(scores, history, options.repetitionPenalty);
+            // The ban needs the token just fed, or no loop of two or more tokens would ever be seen.
+            history.push_back(token);
+            applyNoRepeatNgram(scores, history, options.noRepeatNgram);
+            token = int(platform::indexOfGreatest(scores));
+            if (token == SpecialTokens::eosToken) {
+                output.hitCap = false;
+                return output;
+            }
+            output.tokens.push_back(token);
+        }
+        for (const auto& [name, layer] : caches) {
+            auto updated = answer->multiArray(name + "_out");
+            if (!updated)
+                throw CohereAsrError(Case::decodingFailed,
+                                     fmt::format("Missing updated cache for layer {}", layer));
+            inputs.insert_or_assign(name, *std::move(updated));
+        }
+    }
+    return output;
+}
+
+CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const float> audio,
+                                                              const LoadedModels& models,
+                                                              const Options& options,
+                                                              TranscriptionResult& result) const {
+    const auto features = CohereMelSpectrogram::padOrTruncate(mel_.compute(audio), melFrames);
+    if (features.validFrames < 1)
+        throw CohereAsrError(Case::invalidInput, "Audio too short to extract mel features");
+    if (std::int64_t(features.mel.rows()) < numMelBins)
+        throw CohereAsrError(Case::invalidInput, "The mel front end has too few bands");
+    const MLMultiArray input({1, numMelBins, melFrames}, MLMultiArrayDataType::float32);
+    std::ranges::copy(features.mel.values().first(std::size_t(input.count())), input.data<float>());
+
+    const double encoderStart = steadySeconds();
+    const auto hidden =
+        models.encoder
+            .prediction(platform::MLDictionaryFeatureProvider(
+                {{"input_features", input},
+                 {"feature_length", MLMultiArray::ofInts({1}, {std::int32_t(features.validFrames)})}}))
+            ->multiArray("hidden_states");
+    if (!hidden || hidden->shape().size() < 2)
+        throw CohereAsrError(Case::encodingFailed, "Encoder output missing 'hidden_states'");
+    const std::int64_t validFrames = std::max<std::int64_t>(
+        1, std::min(hidden->shape()[1], (features.validFrames * encoderFrames + melFrames - 1) / melFrames));
+
+    const double decoderStart = steadySeconds();
+    const std::int64_t mostTokens = std::max<std::int64_t>(0, models.cacheLength - promptLength + 1),
+                       budget =
+                           std::clamp<std::int64_t>(options.maxNewTokens.value_or(mostTokens), 0, mostTokens);
+    DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options);
+    result.encoderSeconds += decoderStart - encoderStart;
+    result.decoderSeconds += steadySeconds() - decoderStart;
+    if (output.hitCap) {
+        ++result.cappedWindows;
+        pipelineLogger().warning(
+            fmt::format("Window hit the {}-token decode cap without EOS ({}-slot cache); "
+                        "trailing speech in this window was dropped.",
+                        budget, models.cacheLength));
+    }
+    return output;
+}
+
+CoherePipeline::TranscriptionResult CoherePipeline::transcribe(std::span<const float> audio,
+                                                               const LoadedModels& models,
+                                                               const Options& options) const {
+    const double start = steadySeconds();
+    TranscriptionResult result;
+    result.tokenIds = transcribeWindow(audio, models, options, result).tokens;
+    result.text = convertTokensToText(result.tokenIds, models.vocabulary);
+    result.totalSeconds = steadySeconds() - start;
+    return result;
+}
+
+CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<const float> audio,
+                                                                   const LoadedModels& models,
+                                                                   const Options& options) const {
+    const double began = steadySeconds();
+    const std::int64_t count = std::ssize(audio);
+    TranscriptionResult result;
+    for (std::int64_t start = 0, index = 0;; start += chunkHopSamples, ++index) {
+        const std::int64_t end = std::min(count, start + maxSamples);
+        const double encoderBefore = result.encoderSeconds, decoderBefore = result.decoderSeconds;
+        const DecodeOutput output = transcribeWindow(
+            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, result);
+        pipelineLogger().debug(fmt::format(
+            "Window {} [{}s, {}s): {} tokens, encoder {:.2f}s, decoder {:.2f}s{}", index, start / sampleRate,
+            end / sampleRate, output.tokens.size(), result.encoderSeconds - encoderBefore,
+            result.decoderSeconds - decoderBefore, output.hitCap ? ", hit cap" : ""));
+        result.tokenIds = mergeTokenStreams(result.tokenIds, output.tokens, 48, 4);
+        if (end == count) break;
+    }
+    result.text = convertTokensToText(result.tokenIds, models.vocabulary);
+    result.totalSeconds = steadySeconds() - began;
+    return result;
+}
+
+std::vector<int> CoherePipeline::mergeTokenStreams(const std::vector<int>& prefix,
+                                                   const std::vector<int>& suffix, std::size_t windowTokens,
+                                                   int minMatch) {
+    const auto tail = std::span(prefix).last(std::min(windowTokens, prefix.size())),
+               head = std::span(suffix).first(std::min(windowTokens, suffix.size()));
+    std::size_t dropped = 0, skipped = 0;
+    if (const auto run =
+            SequenceMatcher::findLongestRun(tail, head, minMatch, SequenceMatcher::EquallyLong::latest)) {
+        const std::size_t behind = tail.size() - std::size_t(run->leftStartIndex + run->length),
+                          before = std::size_t(run->rightStartIndex + run->length);
+        // Far from both ends it is no seam, but something that was said twice.
+        if (behind + before <= windowTokens) {
+            dropped = behind;
+            skipped = before;
+        }
+    }
+    std::vector<int> merged(prefix.begin(), prefix.end() - std::ptrdiff_t(dropped));
+    merged.insert(merged.end(), suffix.begin() + std::ptrdiff_t(skipped), suffix.end());
+    return merged;
+}
+
+} // namespace vantor

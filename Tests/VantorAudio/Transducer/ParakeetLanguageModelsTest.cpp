@@ -1,0 +1,92 @@
+#include "VantorAudio/Transducer/ParakeetLanguageModels.h"
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/Recognition/AsrModelsError.h"
+
+#include <gmock/gmock.h>
+
+using namespace vantor;
+using testing::HasSubstr;
+namespace files = platform::files;
+
+namespace {
+
+/// A language of its own in the repository of the Japanese models, whose files the hub always wants too.
+const ParakeetLanguageModelConfig config{.blankId = 3,
+                                         .repo = Repo::parakeetJa,
+                                         .displayName = "Parakeet Test",
+                                         .loggerCategory = "ParakeetTest",
+                                         .preprocessorFileName = "Preprocessor.mlmodelc",
+                                         .encoderFileName = "Encoder.mlmodelc",
+                                         .decoderFileName = "Decoderv2.mlmodelc",
+                                         .jointFileName = "Jointerv2.mlmodelc",
+                                         .hasFp32Encoder = true,
+                                         .fp32EncoderFileName = "EncoderFp32.mlmodelc"};
+
+std::string failure(const std::function<void()>& operation) {
+    try {
+        operation();
+    } catch (const AsrModelsError& error) {
+        return error.what();
+    }
+    return "";
+}
+
+} // namespace
+
+class ParakeetLanguageModelsTest : public HubTest {
+protected:
+    const platform::Path folder = root / "parakeet-ja";
+
+    ParakeetLanguageModelsTest() {
+        std::map<std::string, std::string> contents{{"vocab.json", R"({"0": "a", "x": "b", "+2": "c"})"}};
+        for (const char* name : {"Preprocessor", "Encoder", "EncoderFp32", "Decoderv2", "Jointerv2"}) {
+            const std::string model = std::string(name) + ".mlmodelc/";
+            contents[model + "coremldata.bin"] = "x";
+            contents[model + "model.mil"] =
+                "program(1.3)\n[buildInfo = dict<string, string>({})]\n{\nfunc main<ios17>(tensor<fp32, [1]> "
+                "x) {\ntensor<fp32, [1]> y = relu(x = x)[name = string(\"y\")];\n} -> (y);\n}\n";
+        }
+        server.add("VantorInference/parakeet-0.6b-ja-coreml", contents);
+    }
+};
+
+TEST_F(ParakeetLanguageModelsTest, FetchesTheEncodersThatAreAskedFor) {
+    EXPECT_FALSE(ParakeetLanguageModels::modelsExist(config, folder));
+    const ParakeetLanguageModels models = ParakeetLanguageModels::downloadAndLoad(config, {}, folder);
+    EXPECT_EQ(models.vocabulary, (TokenPieces{{0, "a"}, {2, "c"}}));
+    EXPECT_EQ(models.blankId, 3);
+    EXPECT_TRUE(models.joint);
+    EXPECT_TRUE(logged("Loaded preprocessor, encoder (int8), decoder, and joint"));
+    EXPECT_FALSE(files::exists(folder / "EncoderFp32.mlmodelc"));
+    EXPECT_TRUE(ParakeetLanguageModels::modelsExist(config, folder));
+
+    // That one encoder is there says nothing of the other.
+    ParakeetLanguageModels::download(config, {}, folder, true);
+    EXPECT_TRUE(files::exists(folder / "EncoderFp32.mlmodelc"));
+    const std::size_t asked = server.hub.requests().size();
+    ParakeetLanguageModels::download(config, {}, folder, true);
+    EXPECT_EQ(server.hub.requests().size(), asked);
+    files::remove(folder / "Encoder.mlmodelc");
+    EXPECT_TRUE(ParakeetLanguageModels::modelsExist(config, folder));
+}
+
+TEST_F(ParakeetLanguageModelsTest, TakesOnlyTheRepositorysOwnFolder) {
+    const platform::Path documents = root / "documents";
+    files::createFolder(documents);
+    files::write(documents / "letter.txt", "mine");
+    EXPECT_THAT(failure([&] { ParakeetLanguageModels::download(config, {}, documents, false, true); }),
+                HasSubstr("must be named parakeet-ja"));
+    EXPECT_EQ(files::read(documents / "letter.txt"), "mine");
+
+    ParakeetLanguageModels::download(config, {}, folder);
+    for (const auto& [content, error] :
+         std::map<std::string, std::string>{{"[1]", "expected array or dictionary format"},
+                                            {"{", "expected array or dictionary format"},
+                                            {R"(["a", "b", "c"])", ""}}) {
+        files::write(folder / "vocab.json", content);
+        EXPECT_THAT(failure([&] { ParakeetLanguageModels::load(config, folder, {}); }), HasSubstr(error));
+    }
+    files::remove(folder / "vocab.json");
+    EXPECT_THAT(failure([&] { ParakeetLanguageModels::load(config, folder, {}); }),
+                HasSubstr("'vocab.json' not found"));
+}

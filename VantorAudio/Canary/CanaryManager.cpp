@@ -43,7 +43,7 @@ std::int64_t capacityOf(const platform::MLModel& decoder) {
     const auto ids = inputs.find("input_ids");
     if (ids == inputs.end() || !ids->second.multiArrayConstraint) return maxDecoderSteps;
     const auto& shape = ids->second.multiArrayConstraint->shape;
-    return shape.empty() ? maxDecoderSteps : shape.back();
+    return shape.empty() || shape.back() < 1 ? maxDecoderSteps : shape.back();
 }
 
 /// One frame after another, where the encoder gives one value after another.
@@ -165,10 +165,11 @@ CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> aud
 
     const auto encoded = models_.encoder.prediction(platform::MLDictionaryFeatureProvider(
         {{"features", *features},
-         {"features_length", MLMultiArray::ofInts({1}, {std::int32_t((*length)[0])})}}));
+         {"features_length", MLMultiArray::ofInts({1}, {length->toInts().front()})}}));
     const auto frames = encoded->multiArray("encoder"), valid = encoded->multiArray("encoder_length");
     if (!frames) throw ASRError::processingFailed("Canary encoder produced no `encoder`");
-    const auto validFrames = valid && valid->count() > 0 ? std::int64_t((*valid)[0]) : encoderFrames;
+    const auto validFrames =
+        valid && valid->count() > 0 ? std::int64_t(valid->toInts().front()) : encoderFrames;
     const MLMultiArray mask({1, encoderFrames}, MLMultiArrayDataType::float32);
     std::fill_n(mask.data<float>(), std::clamp<std::int64_t>(validFrames, 1, encoderFrames), 1.0f);
     return greedyDecode(frameMajor(*frames), mask);

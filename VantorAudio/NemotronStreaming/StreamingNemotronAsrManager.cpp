@@ -5,6 +5,7 @@
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/NemotronStreaming/NemotronMelCache.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/EncoderCacheManager.h"
@@ -41,15 +42,6 @@ RnntDecoder::Settings decoderSettings(const NemotronStreamingConfig& config) {
                       .choiceIsScores = true,
                       .firstDecoderStep = true},
             .failures = {"Decoder failed", "Joint failed", "Fused decoder_joint failed"}};
-}
-
-/// Copies `count` frames of [1, bands, frames] arrays without gaps.
-void copyFrames(const MLMultiArray& from, std::int64_t firstFrom, const MLMultiArray& to,
-                std::int64_t firstTo, std::int64_t count) {
-    const std::int64_t fromFrames = from.shape()[2], toFrames = to.shape()[2];
-    for (std::int64_t band = 0; band < from.shape()[1]; ++band)
-        std::copy_n(from.data<float>() + band * fromFrames + firstFrom, count,
-                    to.data<float>() + band * toFrames + firstTo);
 }
 
 } // namespace
@@ -173,12 +165,7 @@ LiveRecognizer::Announcement StreamingNemotronAsrManager::decode(const Window&, 
     const State& state = loaded_->state;
     samples.resize(std::size_t(config.chunkSamples()));
     const MLMultiArray heard = loaded_->melExtractor.melSpectrogram(samples);
-    const std::int64_t heardFrames = heard.shape()[2];
-
-    const MLMultiArray mel({1, config.melFeatures, config.totalMelFrames}, MLMultiArrayDataType::float32);
-    if (state.mel) copyFrames(*state.mel, 0, mel, 0, state.mel->shape()[2]);
-    copyFrames(heard, 0, mel, config.preEncodeCache,
-               std::min(config.totalMelFrames - config.preEncodeCache, heardFrames));
+    const MLMultiArray mel = NemotronMelCache::prepend(state.mel, heard, config);
     const auto output = encode(loaded_->models, state, mel);
     const auto encoded = output->multiArray("encoded");
     if (!encoded || encoded->shape().size() != 3)
@@ -191,16 +178,10 @@ LiveRecognizer::Announcement StreamingNemotronAsrManager::decode(const Window&, 
     const auto cacheOr = [&](const char* name, const MLMultiArray& before) {
         return output->multiArray(name).value_or(before);
     };
-    const std::int64_t kept = std::min(heardFrames, config.preEncodeCache);
-    std::optional<MLMultiArray> keptMel;
-    if (kept > 0) {
-        keptMel.emplace(MLMultiArray::Shape{1, config.melFeatures, kept}, MLMultiArrayDataType::float32);
-        copyFrames(heard, heardFrames - kept, *keptMel, 0, kept);
-    }
     loaded_->state = State{.channel = cacheOr("cache_channel_out", state.channel),
                            .time = cacheOr("cache_time_out", state.time),
                            .length = cacheOr("cache_len_out", state.length),
-                           .mel = std::move(keptMel),
+                           .mel = NemotronMelCache::extract(heard, config),
                            .decoder = std::move(result.state),
                            .frames = firstFrame + frames};
     {

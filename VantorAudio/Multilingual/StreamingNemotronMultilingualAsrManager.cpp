@@ -1,11 +1,13 @@
 #include "VantorAudio/Multilingual/StreamingNemotronMultilingualAsrManager.h"
 
+#include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/System/Environment.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Vocabulary/FloatText.h"
 
@@ -67,53 +69,30 @@ void Manager::requireReady() const {
         throw ASRError::notInitialized();
 }
 
-void Manager::appendAudio(const platform::AVAudioPCMBuffer& buffer) {
-    const std::vector<float> samples = audioConverter_.resampleBuffer(buffer);
-    std::lock_guard lock(mutex_);
-    audio_.insert(audio_.end(), samples.begin(), samples.end());
-}
+void Manager::appendAudio(const platform::AVAudioPCMBuffer& buffer) { audio_.append(buffer); }
 
 void Manager::process(const platform::AVAudioPCMBuffer& buffer) {
-    process(audioConverter_.resampleBuffer(buffer));
-}
-
-void Manager::process(std::span<const float> samples) {
     const OperationGate::Turn turn(gate_);
     requireReady();
-    {
-        std::lock_guard lock(mutex_);
-        audio_.insert(audio_.end(), samples.begin(), samples.end());
-    }
+    audio_.append(buffer);
     decodeWholeChunks();
 }
 
-/// Up to `count` samples, `from` behind the first that isn't decoded.
-std::vector<float> Manager::waitingAudio(std::size_t from, std::size_t count) const {
-    std::lock_guard lock(mutex_);
-    const std::span waiting = std::span(audio_).subspan(audioOffset_);
-    const auto wanted = waiting.subspan(std::min(from, waiting.size()));
-    return {wanted.begin(), wanted.begin() + std::ptrdiff_t(std::min(count, wanted.size()))};
-}
-
-void Manager::dropAudio(std::size_t count) {
-    std::lock_guard lock(mutex_);
-    audioOffset_ += count;
-    // The rest is moved now and then only.
-    if (audioOffset_ < audio_.size() && audioOffset_ <= 16 * std::size_t(config_.chunkSamples())) return;
-    audio_.erase(audio_.begin(), audio_.begin() + std::ptrdiff_t(audioOffset_));
-    audioOffset_ = 0;
+void Manager::process(std::span<const float> samples) {
+    platform::AVAudioPCMBuffer buffer({ASRConstants::sampleRate, 1}, samples.size());
+    buffer.setFrameLength(samples.size());
+    std::ranges::copy(samples, buffer.floatChannelData(0));
+    process(buffer);
 }
 
 void Manager::decodeWholeChunks() {
-    const auto length = std::size_t(config_.chunkSamples());
-    for (;;) {
-        const std::vector<float> chunk = waitingAudio(0, length);
-        if (chunk.size() < length) return;
+    const std::int64_t length = config_.chunkSamples();
+    for (std::int64_t start = audio_.begin(); start + length <= audio_.end(); start += length) {
         platform::checkCancellation();
-        std::vector<float> next = waitingAudio(length, length);
-        if (next.size() < length) next.clear();
-        processChunkTracked(chunk, next);
-        dropAudio(length);
+        std::vector<float> next = audio_.samples(start + length, start + 2 * length);
+        if (std::ssize(next) < length) next.clear();
+        processChunkTracked(audio_.samples(start, start + length), next);
+        audio_.release(start + length);
     }
 }
 
@@ -165,13 +144,13 @@ std::string Manager::finish() { return finishWithTokenTimings().text; }
 Manager::TimedText Manager::finishWithTokenTimings() {
     const OperationGate::Turn turn(gate_);
     requireReady();
+    const std::int64_t end = audio_.finishSignal();
     decodeWholeChunks();
-    const auto length = std::size_t(config_.chunkSamples());
-    if (std::vector<float> rest = waitingAudio(0, length); !rest.empty()) {
-        const std::size_t count = rest.size();
-        rest.resize(length);
+    const std::int64_t start = audio_.begin();
+    if (std::vector<float> rest = audio_.samples(start, end); !rest.empty()) {
+        rest.resize(std::size_t(config_.chunkSamples()));
         processChunkTracked(rest, {});
-        dropAudio(count);
+        audio_.release(end);
     }
     if (rescueActive()) {
         if (rescue_.open) closeSpanAndMaybeRescue();
@@ -197,10 +176,9 @@ void Manager::reset() {
 void Manager::resetStream() {
     checkpoint_.reset();
     stream_.frameBase = stream_.processedChunks = 0;
+    audio_.clear();
     {
         std::lock_guard lock(mutex_);
-        audio_.clear();
-        audioOffset_ = 0;
         accumulatedTokenIds_.clear();
         accumulatedTokenTimings_.clear();
         firstDetectedLanguage_.reset();

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/Foundation/OperationGate.h"
 #include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
 #include "VantorAudio/Multilingual/SharedNemotronMultilingualModels.h"
 #include "VantorAudio/Recognition/ASRResult.h"
+#include "VantorAudio/Recognition/LiveAudio.h"
 
 #include <atomic>
 #include <cstdint>
@@ -203,8 +203,6 @@ private:
 
     // Sound
     void requireReady() const;
-    std::vector<float> waitingAudio(std::size_t from, std::size_t count) const;
-    void dropAudio(std::size_t count);
     void decodeWholeChunks();
     void processChunkTracked(std::span<const float> chunk, std::span<const float> next);
     void takeCheckpoint();
@@ -248,7 +246,6 @@ private:
     void publishPartialTranscript(bool isFinal);
 
     const AppLogger logger_{"NemotronMultilingualStreaming"};
-    const AudioConverter audioConverter_;
     const Tuning tuning_;
 
     // Written under the gate alone.
@@ -279,11 +276,11 @@ private:
                               specWindowsAllBlank_ = 0, specWindowsHitNonBlank_ = 0,
                               detectedBlankSpanCount_ = 0, blankRescueCount_ = 0;
 
-    /// For all below. Those that have the gate's turn read without it what they alone write: all but
-    /// `audio_`, `audioOffset_` and the callback.
+    LiveAudio audio_; ///< begins with the first sample that isn't decoded yet
+
+    /// For all below. Those that have the gate's turn read without it what they alone write: all but the
+    /// callback.
     mutable std::mutex mutex_;
-    std::vector<float> audio_;
-    std::size_t audioOffset_ = 0; ///< of the first sample that isn't decoded yet
     NemotronMultilingualStreamingConfig config_;
     platform::MLModelConfiguration mlConfiguration_;
     std::shared_ptr<const NemotronMultilingualTokenizer> tokenizer_;

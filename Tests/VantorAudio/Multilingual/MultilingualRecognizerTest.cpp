@@ -33,6 +33,7 @@ class Script {
 public:
     /// Tokens below 10 by frame, as "run of the encoder, from 1" * 100 + "frame". Ten of them never end.
     std::map<int, std::vector<int>> words;
+    std::set<int> murmurs; ///< frames in which token 3 is nearly heard
     std::atomic<int> encoderRuns = 0, steps = 0;
     std::function<void(int run)> beforeEncoding = [](int) {};
     std::function<void(int frame)> beforeStep = [](int) {};
@@ -120,9 +121,15 @@ private:
         if (list.size() == 10) next %= 10;
         return next < list.size() ? list[next] + 10 * (count % 3) : blank;
     }
-    static MLMultiArray scores(int rows, const std::vector<int>& chosen) {
-        const MLMultiArray logits({1, rows, 1, blank + 1}, platform::MLMultiArrayDataType::float32);
-        for (std::size_t i = 0; i < chosen.size(); ++i) logits.set({0, std::int64_t(i), 0, chosen[i]}, 5);
+    /// Scores of every token for frames that follow the same past.
+    MLMultiArray scores(const std::vector<int>& places, int lastToken, int count) const {
+        const MLMultiArray logits({1, std::ssize(places), 1, blank + 1},
+                                  platform::MLMultiArrayDataType::float32);
+        for (std::int64_t i = 0; i < std::ssize(places); ++i) {
+            const int place = places[std::size_t(i)];
+            logits.set({0, i, 0, choose(place, lastToken, count)}, 5);
+            if (murmurs.contains(place) && lastToken != 3) logits.set({0, i, 0, 3}, 4);
+        }
         return logits;
     }
 
@@ -138,15 +145,14 @@ private:
                         const MLMultiArray past = at(input, "decoder", {1, 2, 1});
                         const int place = int(at(input, "encoder", {1, 3, 1})[0]);
                         beforeStep(place);
-                        return features({{"logits", scores(1, {choose(place, int(past[0]), int(past[1]))})}});
+                        return features({{"logits", scores({place}, int(past[0]), int(past[1]))}});
                     }
                     if (network == jointNoEncProjBatched) {
                         const MLMultiArray past = at(input, "decoder", {1, 2, 1});
                         const MLMultiArray frames = at(input, "encoder_proj", {1, 4, 640});
-                        std::vector<int> chosen;
-                        for (int i = 0; i < 4; ++i)
-                            chosen.push_back(choose(int(frames[{0, i, 0}]), int(past[0]), int(past[1])));
-                        return features({{"logits", scores(4, chosen)}});
+                        std::vector<int> places;
+                        for (int i = 0; i < 4; ++i) places.push_back(int(frames[{0, i, 0}]));
+                        return features({{"logits", scores(places, int(past[0]), int(past[1]))}});
                     }
                     ++steps;
                     const int token = int(at(input, "token", {1, 1})[0]);
@@ -164,11 +170,10 @@ private:
                         int(network == decoderJointNoEncProj ? at(input, "encoder_proj", {1, 1, 640})[0]
                                                              : at(input, "encoder", {1, 3, 1})[0]);
                     beforeStep(place);
-                    const int chosen = choose(place, token, count);
                     if (network == decoderJointArgmax)
-                        output.emplace("token_id", MLMultiArray::ofInts({1}, {chosen}));
+                        output.emplace("token_id", MLMultiArray::ofInts({1}, {choose(place, token, count)}));
                     else
-                        output.emplace("logits", scores(1, {chosen}));
+                        output.emplace("logits", scores({place}, token, count));
                     return features(std::move(output));
                 }};
     }
@@ -246,6 +251,38 @@ TEST(MultilingualRecognizer, HearsTheSameWhicheverWayItIsQuickest) {
                     EXPECT_EQ(script.encoderRuns, 3);
                     EXPECT_EQ(manager.lastDecodeStats(), (Manager::DecodeStats{22, "de-DE", 3}));
                 }
+}
+
+TEST(MultilingualRecognizer, TheUsersWordsWinCloseCalls) {
+    for (const auto& way : waysOfDecoding)
+        for (const float boost : {1.f, 1.5f}) {
+            const bool hasScores = way != std::set{decoderJointArgmax};
+            Script script;
+            script.murmurs = {105, 209};
+            script.words = {{107, {1}}};
+            Manager manager({}, withoutRescue);
+            manager.setCustomVocabulary({CustomVocabularyTerm("w3 word", boost)});
+            manager.loadFromShared(script.models(way)); // brings the tokens that the terms are made of
+            manager.process(sound(2 * chunkLength));
+            const auto heard = frames(manager.getTokenTimings());
+            if (boost > 1 && hasScores)
+                EXPECT_THAT(heard, ElementsAre(std::pair(3, 5), std::pair(11, 7), std::pair(3, 23)));
+            else
+                EXPECT_THAT(heard, ElementsAre(std::pair(1, 7)));
+        }
+}
+
+TEST(MultilingualRecognizer, NetworksOfAnotherSetDontMix) {
+    Script script;
+    script.words = {{100, {1}}, {200, {2}}};
+    Manager manager({}, withoutRescue);
+    manager.loadFromShared(script.models({decoder, joint}));
+    manager.process(sound(chunkLength + 100));
+    EXPECT_EQ(manager.getPartialTranscript(), "w1");
+    manager.loadFromShared(script.models({decoderJoint}));
+    EXPECT_EQ(manager.getPartialTranscript(), "");
+    manager.process(sound(chunkLength - 100)); // what waited is still there
+    EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 0)));
 }
 
 TEST(MultilingualRecognizer, AFailedChunkLeavesNoTraceWhenItIsTriedAgain) {

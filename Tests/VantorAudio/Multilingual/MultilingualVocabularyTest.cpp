@@ -1,3 +1,4 @@
+#include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
@@ -111,4 +112,31 @@ TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
     ModelHub::setOfflineMode(false);
     EXPECT_EQ(files::read(table), bad) << "better than none";
     EXPECT_FALSE(files::exists(aside));
+}
+
+TEST_F(MultilingualDownload, WhatAnInterruptedDownloadLeftOutIsFetched) {
+    using Shared = SharedNemotronMultilingualModels;
+    const platform::Path network = test::resources() / "speech-mini/MelSpectrogram.mlmodelc";
+    std::map<std::string, std::string> published{{"latin/560ms/metadata.json", "{}"},
+                                                 {"latin/560ms/tokenizer.json", "{}"}};
+    files::walk(network, [&](const platform::Path& file, const files::Info& info) {
+        if (info.isFile)
+            for (const char* name : {"encoder", "decoder_joint"})
+                published[std::string("latin/560ms/") + name + ".mlmodelc/" +
+                          file.lexically_relative(network).string()] = files::read(file);
+        return files::Walk::into;
+    });
+    server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath), published);
+    const Shared::Variant variant{.languageCode = "en", .chunkMs = 560, .directory = root.path()};
+    const platform::Path folder = root / "nemotron-multilingual/latin/560ms";
+    files::createFolder(folder);
+    files::write(folder / "metadata.json", "{}");
+    EXPECT_EQ(Shared::downloadVariant(variant), folder);
+    EXPECT_EQ(transfers(), 0u);
+    EXPECT_EQ(Shared::downloadAndPreloadShared(variant).networks.size(), 2u);
+
+    files::remove(folder / "encoder.mlmodelc");
+    ModelHub::setOfflineMode(true);
+    EXPECT_THROW(Shared::downloadAndPreloadShared(variant), ASRError) << "the first failure counts";
+    ModelHub::setOfflineMode(false);
 }

@@ -52,13 +52,12 @@ void SuppressBlankFilter::filterLogits(const MLMultiArray& logits, const std::ve
 void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
     std::ptrdiff_t begin = sampleBegin_;
     if (isModelMultilingual_) {
-        // The last of the prompt's steering tokens, or one of the first that the model gives itself.
-        const auto prompt = tokens.begin() + std::min(std::max<std::ptrdiff_t>(begin, 3), std::ssize(tokens));
-        const auto task = std::find_if(tokens.begin(), prompt, [&](int token) {
+        const auto prompt = std::span(tokens).first(std::min<std::size_t>(tokens.size(), 3));
+        const auto task = std::find_if(prompt.begin(), prompt.end(), [&](int token) {
             return token == specialTokens_.transcribeToken || token == specialTokens_.translateToken;
         });
-        if (task == prompt) return;
-        begin = std::max(begin, task - tokens.begin() + 1);
+        if (task == prompt.end()) return;
+        begin = std::max(begin, task - prompt.begin() + 1);
     }
     if (std::ssize(tokens) < begin) return;
 

@@ -73,10 +73,9 @@ TEST(LogitsFiltersTest, TimestampsFollowTheirRules) {
     }
 }
 
-TEST(LogitsFiltersTest, EarlierTextInFrontLeavesTheRulesOn) {
-    for (const bool isModelMultilingual : {false, true})
-        EXPECT_THAT(survivors(TimestampRulesFilter(special, 5, isModelMultilingual), {0, 1, 2, 5, 7}),
-                    ElementsAre(7, 8, 9));
+TEST(LogitsFiltersTest, EarlierTextInFrontSwitchesTheRulesOff) {
+    EXPECT_EQ(survivors(TimestampRulesFilter(special, 5, true), {0, 1, 2, 5, 7}).size(), 10);
+    EXPECT_THAT(survivors(TimestampRulesFilter(special, 5, false), {0, 1, 2, 5, 7}), ElementsAre(7, 8, 9));
 }
 
 TEST(LogitsFiltersTest, TheFirstSegmentEndsBehindThePromptsTime) {

@@ -176,6 +176,10 @@ private:
         std::optional<Span> open;
         std::vector<float> preRollTail; ///< the last quiet windows
     };
+    struct Tokens {
+        std::vector<int> ids;
+        std::vector<TokenTiming> timings; ///< without language tags
+    };
     /// How things stood before the chunk that is decoded, or that has failed.
     struct Checkpoint {
         struct Insertion {
@@ -238,7 +242,7 @@ private:
     void updateRescueSpans(std::span<const float> chunk, std::int64_t chunkStartFrame);
     void closeSpanAndMaybeRescue();
     void rescueDecode(const Span& span);
-    std::size_t insertRescued(std::size_t idCount, std::size_t timingCount, std::int64_t endFrame);
+    std::size_t insertRescued(Tokens heard, std::int64_t endFrame);
     static bool spanEmittedLexicalToken(std::span<const TokenTiming> timings, std::int64_t startFrame,
                                         std::int64_t lastSpeechFrame);
     std::size_t idPosition(std::size_t timingIndex) const;
@@ -261,6 +265,7 @@ private:
     std::optional<std::string> lastDeliveredPartialText_;
     Stream stream_;
     Rescue rescue_;
+    std::optional<Tokens> rescued_; ///< while a rescue runs: what it hears, in place of the text's own
     std::optional<Checkpoint> checkpoint_;
     // Inputs that are filled again for each step.
     std::optional<Array> encoderStep_, encoderProjStep_, projectionWindow_;

@@ -207,15 +207,15 @@ int Manager::selectToken(const Array& logits) {
 void Manager::emit(int token, std::int64_t frame) {
     if (vocabularyBias_) vocabularyBias_->observe(token);
     std::lock_guard lock(mutex_);
-    accumulatedTokenIds_.push_back(token);
+    (rescued_ ? rescued_->ids : accumulatedTokenIds_).push_back(token);
     if (tokenizer_->isTag(token)) {
         if (!firstDetectedLanguage_) firstDetectedLanguage_ = tokenizer_->language(token);
         return;
     }
     const std::string* piece = tokenizer_->rawToken(token);
     const double start = double(stream_.frameBase + frame) * ASRConstants::secondsPerEncoderFrame;
-    accumulatedTokenTimings_.push_back(
-        {piece ? *piece : "", token, start, start + ASRConstants::secondsPerEncoderFrame, 1});
+    (rescued_ ? rescued_->timings : accumulatedTokenTimings_)
+        .push_back({piece ? *piece : "", token, start, start + ASRConstants::secondsPerEncoderFrame, 1});
 }
 
 } // namespace vantor

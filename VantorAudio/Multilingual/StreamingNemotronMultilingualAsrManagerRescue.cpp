@@ -88,13 +88,13 @@ bool Manager::spanEmittedLexicalToken(std::span<const TokenTiming> timings, std:
 void Manager::rescueDecode(const Span& span) {
     const Stream stream = stream_;
     const std::int64_t chunkCount = chunkCount_;
-    const std::size_t idCount = accumulatedTokenIds_.size(), timingCount = accumulatedTokenTimings_.size();
     const std::int64_t startFrame = span.startFrame - span.preRollFrames;
     const auto goBack = [&] {
         stream_ = stream;
         chunkCount_ = chunkCount;
+        return *std::exchange(rescued_, std::nullopt);
     };
-    std::size_t recovered = 0;
+    rescued_.emplace();
     try {
         stream_.networks = initialNetworkState();
         applyForcedPrefixIfNeeded();
@@ -105,15 +105,11 @@ void Manager::rescueDecode(const Span& span) {
         audio.resize((audio.size() + length - 1) / length * length + length);
         for (std::size_t start = 0; start < audio.size(); start += length)
             processChunk(std::span(audio).subspan(start, length), {});
-        recovered = insertRescued(idCount, timingCount, span.lastSpeechFrame + 1);
     } catch (...) {
         goBack();
-        std::lock_guard lock(mutex_);
-        accumulatedTokenIds_.resize(idCount);
-        accumulatedTokenTimings_.resize(timingCount);
         throw;
     }
-    goBack();
+    const std::size_t recovered = insertRescued(goBack(), span.lastSpeechFrame + 1);
     const double seconds = double(span.audio.size()) / 16000;
     if (recovered) ++blankRescueCount_;
     logger_.info((recovered ? fmt::format("Blank-span rescue recovered {} token(s) from a ", recovered)
@@ -121,33 +117,29 @@ void Manager::rescueDecode(const Span& span) {
                  fmt::format("{:.2f}s span at frame {}", seconds, startFrame));
 }
 
-/// Takes the tokens behind the given places out of the lists, and puts them where they belong in time if
-/// there are words among them. Returns how many.
-std::size_t Manager::insertRescued(std::size_t idCount, std::size_t timingCount, std::int64_t endFrame) {
-    std::lock_guard lock(mutex_);
-    auto& ids = accumulatedTokenIds_;
-    auto& timings = accumulatedTokenTimings_;
-    std::vector<int> newIds(ids.begin() + std::ptrdiff_t(idCount), ids.end());
-    std::erase_if(newIds, [&](int id) { return tokenizer_->isTag(id); });
-    std::vector<TokenTiming> newTimings(timings.begin() + std::ptrdiff_t(timingCount), timings.end());
-    ids.resize(idCount);
-    timings.resize(timingCount);
-    if (std::ranges::none_of(newTimings, containsLexicalContent, &TokenTiming::token)) return 0;
+/// Puts the tokens where they belong in time if there are words among them. Returns how many.
+std::size_t Manager::insertRescued(Tokens heard, std::int64_t endFrame) {
+    std::erase_if(heard.ids, [&](int id) { return tokenizer_->isTag(id); });
+    if (std::ranges::none_of(heard.timings, containsLexicalContent, &TokenTiming::token)) return 0;
 
     const double end = double(endFrame) * frameSeconds;
-    for (TokenTiming& timing : newTimings) {
+    for (TokenTiming& timing : heard.timings) {
         if (timing.startTime <= end) continue;
         timing.startTime = end; // it came with the silence behind the span
         timing.endTime = end + frameSeconds;
     }
-    const double anchor = newTimings.front().startTime;
+    const double anchor = heard.timings.front().startTime;
+
+    std::lock_guard lock(mutex_);
+    auto& ids = accumulatedTokenIds_;
+    auto& timings = accumulatedTokenTimings_;
     const auto later =
         std::ranges::find_if(timings, [&](const TokenTiming& timing) { return timing.startTime > anchor; });
     const auto timing = std::size_t(later - timings.begin()), id = idPosition(timing);
-    ids.insert(ids.begin() + std::ptrdiff_t(id), newIds.begin(), newIds.end());
-    timings.insert(later, newTimings.begin(), newTimings.end());
-    if (checkpoint_) checkpoint_->insertions.push_back({id, newIds.size(), timing, newTimings.size()});
-    return newIds.size();
+    ids.insert(ids.begin() + std::ptrdiff_t(id), heard.ids.begin(), heard.ids.end());
+    timings.insert(later, heard.timings.begin(), heard.timings.end());
+    if (checkpoint_) checkpoint_->insertions.push_back({id, heard.ids.size(), timing, heard.timings.size()});
+    return heard.ids.size();
 }
 
 /// Where the token stands that a timing belongs to: language tags have none.

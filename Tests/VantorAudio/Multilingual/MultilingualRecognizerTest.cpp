@@ -3,6 +3,7 @@
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/Resources.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -236,6 +237,14 @@ TEST(MultilingualRecognizer, HearsTheSameWhicheverWayItIsQuickest) {
                                     {300, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
                                     {301, {3, 8}},
                                     {313, {4}}};
+                    script.beforeStep = [&](int place) {
+                        // Without the look-ahead the next run begins later; with it, it doesn't wait for us.
+                        const int run = place / 100,
+                                  expectedRuns = *withoutLookAhead ? run : std::min(run + 1, 3);
+                        for (int i = 0; i < 5000 && script.encoderRuns < expectedRuns; ++i)
+                            platform::sleepSeconds(0.001);
+                        EXPECT_EQ(script.encoderRuns, expectedRuns);
+                    };
                     Manager manager({}, {.blankRescueEnabled = isRescuing});
                     manager.loadFromShared(script.models(way));
                     manager.process(sound(3 * chunkLength));

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -141,10 +141,9 @@ TEST(ControlFlow, ALoopTakesTimeByItsRoundsNotByTheirSquare) {
             {{"x", MLMultiArray({rounds, 64}, MLMultiArrayDataType::float32)}});
         double best = 1e9;
         for (int i = 0; i < 5; ++i) {
-            const auto start = std::chrono::steady_clock::now();
+            const std::clock_t start = std::clock(); // of this process: others may be at work
             model.prediction(input);
-            best = std::min(best,
-                            std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+            best = std::min(best, double(std::clock() - start) / CLOCKS_PER_SEC);
         }
         return best;
     };

@@ -94,7 +94,7 @@ void expectAsTrained(const DiarizerTimeline& timeline, const platform::JsonRecor
 
 } // namespace
 
-TEST(SortformerDiarizer, TellsSpeakersApartLive) {
+TEST(SlowSortformerDiarizer, TellsSpeakersApartLive) {
     const Json expected = expectedResults();
     const auto diarizer = makeDiarizer();
     std::size_t pieceLength = 777;
@@ -107,7 +107,7 @@ TEST(SortformerDiarizer, TellsSpeakersApartLive) {
     }
 }
 
-TEST(SortformerDiarizer, TellsSpeakersApartInWholeRecordings) {
+TEST(SlowSortformerDiarizer, TellsSpeakersApartInWholeRecordings) {
     // Found in the cache, without the hub.
     ModelHub::setOfflineMode(true);
     SortformerDiarizer diarizer;
@@ -148,7 +148,7 @@ TEST(SortformerDiarizer, GoesOnAfterAFailure) {
     EXPECT_EQ(diarizer->numFramesProcessed(), 376);
 }
 
-TEST(SortformerDiarizer, LearnsNames) {
+TEST(SlowSortformerDiarizer, LearnsNames) {
     const std::vector<float> samples = recording("two-short.flac"); // A, B, A, B
     const auto diarizer = makeDiarizer();
     stream(*diarizer, part(samples, 0, 5), 16000);

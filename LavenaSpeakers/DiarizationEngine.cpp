@@ -7,8 +7,10 @@
 
 namespace lavena {
 
-DiarizationEngine::DiarizationEngine()
-    : DiarizationEngine([diarizer = std::make_shared<SpeakerDiarizer>()](auto audio, Heard& heard) {
+DiarizationEngine::DiarizationEngine() : DiarizationEngine(std::make_shared<SpeakerDiarizer>()) {}
+
+DiarizationEngine::DiarizationEngine(std::shared_ptr<SpeakerDiarizer> diarizer)
+    : DiarizationEngine([diarizer = std::move(diarizer)](auto audio, Heard& heard) {
           diarizer->prepare(); // tries again after a failure
           return diarizer->diarize(std::move(audio), &heard);
       }) {}

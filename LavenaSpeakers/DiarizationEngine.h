@@ -15,6 +15,7 @@ struct PreparedDiarization;
 namespace lavena {
 
 class SpeakerAudioSnapshot;
+class SpeakerDiarizer;
 
 /// The application's one place for telling speakers apart: whatever meeting asks, one pass runs after the
 /// other, in the order of the calls. Any thread.
@@ -26,6 +27,7 @@ public:
 
     /// With a SpeakerDiarizer of its own, which the first pass loads and the others keep.
     DiarizationEngine();
+    explicit DiarizationEngine(std::shared_ptr<SpeakerDiarizer> diarizer);
     explicit DiarizationEngine(Pass pass);
 
     /// Waits for its turn and the pass, and throws what that throws. Cancelling the caller doesn't end a

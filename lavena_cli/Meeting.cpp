@@ -194,12 +194,7 @@ void meeting(Session& session) {
     const auto store = std::make_shared<TranscriptStore>(database.path);
     Meeting meeting = store->createMeeting("Próba", platform::Date::now());
     std::optional<MeetingDiarization> diarization;
-    if (withSpeakers)
-        diarization.emplace(std::make_shared<DiarizationEngine>(
-                                [diarizer](const auto& sound, DiarizationEngine::Heard& heard) {
-                                    return diarizer->diarize(sound, &heard);
-                                }),
-                            store, meeting.id);
+    if (withSpeakers) diarization.emplace(std::make_shared<DiarizationEngine>(diarizer), store, meeting.id);
 
     const Stopwatch transcription;
     transcribe(std::move(recording), store, meeting.id, session.transcriber,

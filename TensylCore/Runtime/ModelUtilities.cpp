@@ -1,5 +1,6 @@
 #include "TensylCore/Runtime/ModelUtilities.h"
 
+#include "Platform/Models/ComputeUnits.h"
 #include "Platform/System/Files.h"
 
 namespace tensyl {
@@ -9,19 +10,7 @@ using platform::MLModel;
 using platform::Path;
 namespace files = platform::files;
 
-std::string description(MLComputeUnits units) {
-    switch (units) {
-    case MLComputeUnits::cpuOnly:
-        return "cpuOnly";
-    case MLComputeUnits::cpuAndGPU:
-        return "cpuAndGPU";
-    case MLComputeUnits::all:
-        return "all";
-    case MLComputeUnits::cpuAndNeuralEngine:
-        return "cpuAndNeuralEngine";
-    }
-    return "unknown";
-}
+std::string description(MLComputeUnits units) { return std::string(platform::nameOf(units)); }
 
 std::string displayName(MLComputeUnits units) {
     switch (units) {

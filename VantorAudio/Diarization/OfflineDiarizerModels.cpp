@@ -1,6 +1,7 @@
 #include "VantorAudio/Diarization/OfflineDiarizerModels.h"
 
 #include "Platform/Json/Json.h"
+#include "Platform/Models/ComputeUnits.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Encoding.h"
 #include "Platform/System/Files.h"
@@ -25,20 +26,6 @@ using Case = OfflineDiarizationError::Case;
 const AppLogger& logger() {
     static const AppLogger instance("OfflineDiarizerModels");
     return instance;
-}
-
-const char* name(MLComputeUnits units) {
-    switch (units) {
-    case MLComputeUnits::cpuOnly:
-        return ".cpuOnly";
-    case MLComputeUnits::cpuAndGPU:
-        return ".cpuAndGPU";
-    case MLComputeUnits::all:
-        return ".all";
-    case MLComputeUnits::cpuAndNeuralEngine:
-        return ".cpuAndNeuralEngine";
-    }
-    return ".unknown";
 }
 
 std::string readPLDAParameters(const Path& root) {
@@ -101,7 +88,7 @@ OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
     models.compilationDuration = platform::clocks::steadySeconds() - start;
     logger().info(fmt::format("Offline diarization models ready (compile: {:.2f}s, "
                               "computeUnits: segmentation/embedding/plda={}, fbank=.cpuOnly)",
-                              models.compilationDuration, name(units)));
+                              models.compilationDuration, "." + std::string(platform::nameOf(units))));
     return models;
 }
 

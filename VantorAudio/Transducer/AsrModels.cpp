@@ -1,6 +1,7 @@
 #include "VantorAudio/Transducer/AsrModels.h"
 
 #include "Platform/Json/Json.h"
+#include "Platform/Models/ComputeUnits.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
@@ -34,20 +35,6 @@ namespace {
 const AppLogger& logger() {
     static const AppLogger instance("AsrModels");
     return instance;
-}
-
-const char* nameOf(MLComputeUnits units) {
-    switch (units) {
-    case MLComputeUnits::cpuOnly:
-        return "cpuOnly";
-    case MLComputeUnits::cpuAndGPU:
-        return "cpuAndGPU";
-    case MLComputeUnits::all:
-        return "all";
-    case MLComputeUnits::cpuAndNeuralEngine:
-        break;
-    }
-    return "cpuAndNeuralEngine";
 }
 
 /// One compiled model of a version's folder.

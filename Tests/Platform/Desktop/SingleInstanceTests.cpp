@@ -121,6 +121,7 @@ TEST_F(SingleInstanceTest, ASleepingCopyHearsLater) {
     });
     while (notes().empty()) usleep(1000);
     kill(first.id(), SIGSTOP);
+    waitpid(first.id(), nullptr, WUNTRACED); // its threads stop one by one, and might still answer
 
     const SingleInstance second(name, "come-forward");
     ASSERT_TRUE(second.other());

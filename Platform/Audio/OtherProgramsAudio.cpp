@@ -104,20 +104,26 @@ pa_channel_map playedChannels(const pa_channel_map& program, const pa_channel_ma
     return played.channels == 0 ? output : played;
 }
 
-/// What the other programs play now, by the number of the playback stream.
-std::map<std::uint32_t, Playback> playbacks(SoundServer& server) {
-    struct Output {
-        SoundStream::Source source;
-        /// The server records a program behind its own slider. Where all sliders of an output move together,
-        /// the loudest program is at full scale.
-        pa_volume_t fullScale = PA_VOLUME_NORM;
-    };
+struct Output {
+    SoundStream::Source source; ///< what all programs play there
+    /// The server records a program behind its own slider. Where all sliders of an output move together, the
+    /// loudest program is at full scale.
+    pa_volume_t fullScale = PA_VOLUME_NORM;
+};
+
+/// By their numbers.
+std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
     std::map<std::uint32_t, Output> outputs;
     server.each<pa_sink_info>(pa_context_get_sink_info_list, [&](const pa_sink_info& sink) {
         const bool movesTogether = (sink.flags & PA_SINK_FLAT_VOLUME) != 0;
         outputs[sink.index] = {{sink.monitor_source_name, sink.sample_spec, sink.channel_map},
                                movesTogether ? PA_VOLUME_MUTED : PA_VOLUME_NORM};
     });
+    return outputs;
+}
+
+/// What the other programs play now, by the number of the playback stream.
+std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::uint32_t, Output> outputs) {
     const auto programs = server.programs();
 
     struct Stream {
@@ -207,7 +213,16 @@ struct OtherProgramsAudio::Capture {
     /// Takes up what programs have begun to play, or play elsewhere now: the server ends a recording whose
     /// stream moves to another output.
     void follow(const std::shared_ptr<SoundServer>& server) {
-        for (const auto& [index, playback] : playbacks(*server)) {
+        const auto outputs = outputsOf(*server);
+        std::erase_if(listeners, [&](const auto& each) {
+            return !outputs.contains(each.first) || !PA_STREAM_IS_GOOD(each.second.state());
+        });
+        for (const auto& [index, output] : outputs) {
+            SoundStream::Source source = output.source;
+            source.isPaused = true;
+            listeners.try_emplace(index, server, "Other programs", source);
+        }
+        for (const auto& [index, playback] : playbacks(*server, outputs)) {
             const auto known = voices.find(index);
             if (known != voices.end() && !known->second.hasEnded()) {
                 known->second.setLevel(playback.level);
@@ -228,7 +243,10 @@ struct OtherProgramsAudio::Capture {
     ErrorHandler onError;
     std::atomic<bool> changed = true; ///< what the programs play, since follow() looked
     LastingSoundServer connection;
-    std::map<std::uint32_t, Voice> voices;            ///< by the number of the playback stream
+    std::map<std::uint32_t, Voice> voices; ///< by the number of the playback stream
+    /// One an output, which hears nothing. As long as nobody listens, an output takes up to two seconds of a
+    /// program's sound ahead, and a recording that begins then has missed them.
+    std::map<std::uint32_t, SoundStream> listeners;
     double mixed = clocks::steadySeconds() - reserve; ///< up to there the mix is handed over
     std::jthread thread;
 };

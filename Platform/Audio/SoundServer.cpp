@@ -195,7 +195,8 @@ SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title,
     buffers.fragsize = static_cast<std::uint32_t>(pa_usec_to_bytes(50'000, &format_));
     // Not to be moved: when its source goes, the server would offer any other, an output's sound for a
     // microphone's.
-    const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_NO_REMIX_CHANNELS;
+    const auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_NO_REMIX_CHANNELS |
+                       (source.isPaused ? PA_STREAM_START_CORKED : PA_STREAM_NOFLAGS);
     pa_stream_connect_record(stream_, source.name.c_str(), &buffers, static_cast<pa_stream_flags_t>(flags));
 }
 

@@ -131,6 +131,7 @@ public:
         pa_sample_spec format{};
         pa_channel_map channels{};
         std::uint32_t program = PA_INVALID_INDEX; ///< of a monitor: only this playback stream
+        bool isPaused = false;                    ///< from the start
     };
     SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source);
     ~SoundStream();

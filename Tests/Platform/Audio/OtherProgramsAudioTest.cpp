@@ -80,6 +80,19 @@ TEST_F(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
     EXPECT_NEAR(level, 0.5, 0.01);
 }
 
+/// An output may take two seconds of sound ahead, also before the capture knows of the program.
+TEST_F(OtherProgramsAudioTest, hearsTheFirstWordOnAPatientOutput) {
+    server_.control({"load-module", "module-null-sink", "sink_name=patient"});
+    server_.control({"set-default-sink", "patient"});
+    start();
+    for (int i = 0; i < 3; ++i) {
+        const auto before = countAbove(0.1f, probe_.samples());
+        server_.play(std::vector<float>(16000 * 2, 0.5f))->wait();
+        ASSERT_TRUE(hears(3));
+        EXPECT_NEAR(static_cast<double>(countAbove(0.1f, probe_.samples()) - before) / 16000, 2, 0.15);
+    }
+}
+
 /// A short sound every half a second tells whether time stands right.
 TEST_F(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
     start();

@@ -141,7 +141,7 @@ TEST(ArrayTranscriptionTest, BatchesAnswerInOrder) {
     };
 
     std::vector<std::optional<DecodingOptions>> options(5, DecodingOptions{.concurrentWorkerCount = 1});
-    options[3]->concurrentWorkerCount = 2;
+    options[3]->concurrentWorkerCount = engine.together = 2;
     const auto outcomes = engine.transcribeWithOptions(arrays, options, std::nullopt, callback);
     EXPECT_EQ(engine.mostAtOnce, 2);
     EXPECT_THAT(windowIds, ElementsAre(0, 1, 3, 4));
@@ -149,6 +149,7 @@ TEST(ArrayTranscriptionTest, BatchesAnswerInOrder) {
     EXPECT_THAT(texts(outcomes[1].get()), ElementsAre("4"));
     EXPECT_EQ(errorOf([&] { outcomes[2].get(); }), "fault at 0");
 
+    engine.together = 5;
     const auto results = engine.transcribe(arrays);
     EXPECT_EQ(engine.mostAtOnce, 5) << "without a limit all run at once";
     ASSERT_EQ(results.size(), 5u);

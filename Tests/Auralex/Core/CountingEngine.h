@@ -22,6 +22,7 @@ class CountingEngine : public Auralex {
 public:
     std::atomic<int> running = 0, mostAtOnce = 0;
     std::atomic<bool> waits = false; ///< until cancelled
+    std::atomic<int> together = 0;   ///< each waits until so many ran at once
     std::atomic<bool> fails = false;
     std::atomic<int> faults = 1'000'000; ///< behind so many a fault in the samples does nothing
 
@@ -37,6 +38,7 @@ public:
             ~End() { --running; }
         } end{running};
         if (waits) platform::sleepSeconds(600);
+        for (int left = 30'000; mostAtOnce < together && left > 0; --left) platform::sleepSeconds(0.001);
         if (fails) throw WhisperError(WhisperError::Case::decodingFailed, "told to fail");
         if (!audioArray.empty() && audioArray.front() >= 1) // some later than others
             platform::sleepSeconds(audioArray.front() / 100);

@@ -2,7 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <chrono>
+#include <algorithm>
+#include <ctime>
 #include <string>
 
 using namespace lavena;
@@ -55,9 +56,13 @@ TEST(InlineMarkdownTests, NoTextTakesLongerThanItsLength) {
     const auto seconds = [](const std::string& unit, std::size_t bytes) {
         std::string text;
         while (text.size() < bytes) text += unit;
-        const auto start = std::chrono::steady_clock::now();
-        parseInlineMarkdown(text);
-        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        double best = 1e9;
+        for (int i = 0; i < 3; ++i) {
+            const std::clock_t start = std::clock(); // of this process: others may be at work
+            parseInlineMarkdown(text);
+            best = std::min(best, double(std::clock() - start) / CLOCKS_PER_SEC);
+        }
+        return best;
     };
     for (const char* unit :
          {"*a ", "a* ", "*a_ ", "**a *b ", "[", "[a](", "![", "`a``", "~a ", "<a", "&#", "a**b"}) {

@@ -59,7 +59,9 @@ Speaker::Speaker(std::optional<std::string> id, std::optional<std::string> displ
     : currentEmbedding(l2Normalize(std::move(embedding))),
       duration(seconds),
       createdAt(created ? *created : Date::now()),
-      updatedAt(updated ? *updated : Date::now()),
+      updatedAt(updated   ? *updated
+                : created ? Date::now()
+                          : createdAt),
       isPermanent(permanent),
       id_(id ? *std::move(id) : platform::uuid()) {
     name = displayName ? *std::move(displayName) : id_;

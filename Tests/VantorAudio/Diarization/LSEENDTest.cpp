@@ -152,6 +152,26 @@ TEST(LSEENDDiarizer, EndsAStreamWithAllThatWasSaid) {
     EXPECT_EQ(diarizer.numFramesProcessed(), 5);
 }
 
+TEST(LSEENDDiarizer, GoesOnAfterAFailure) {
+    ScriptedNetwork network;
+    LSEENDDiarizer diarizer(network.model());
+    const auto recording = sound(10, {{1.05, 2.05, low}, {2.55, 4.05, high}, {7.05, 8.05, low}});
+    const auto insist = [&](const auto& work) {
+        for (;;) try {
+                *network.failsAfter = 2;
+                return work();
+            } catch (const platform::MLModelError&) {
+            }
+    };
+    for (const auto& half : {std::span(recording).first(40'000), std::span(recording).subspan(40'000)}) {
+        diarizer.addAudio(half);
+        insist([&] { return diarizer.process(); });
+    }
+    insist([&] { return diarizer.finalizeSession(); });
+    const decltype(spans(*diarizer.timeline())) expected{{0, {{11, 21}, {71, 81}}}, {1, {{26, 41}}}};
+    EXPECT_EQ(spans(*diarizer.timeline()), expected);
+}
+
 TEST(LSEENDDiarizer, LearnsNames) {
     ScriptedNetwork network;
     LSEENDDiarizer diarizer(network.model());

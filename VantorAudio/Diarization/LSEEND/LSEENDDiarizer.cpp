@@ -28,8 +28,7 @@ void LSEENDDiarizer::initialize(std::shared_ptr<const LSEENDModel> model) {
     timelineConfig_ = config;
     session_ = std::move(session);
     model_ = std::move(model);
-    framesFedToModel_ = 0;
-    finalized_ = false;
+    beginStream();
 }
 
 std::optional<std::int64_t> LSEENDDiarizer::targetSampleRate() const {
@@ -61,20 +60,19 @@ LSEENDDiarizer::processChunks(bool isStream, const ProgressCallback& progressCal
     const LSEENDMetadata& metadata = model_->metadata();
     const std::int64_t chunkSamples = metadata.samplesPerChunk(),
                        total = std::int64_t(provider.readyChunks()) * chunkSamples;
-    std::vector<float> predictions;
     for (std::int64_t done = 1; LSEENDInput* input = provider.emitNextChunk(); ++done) {
         platform::checkCancellation();
-        if (isStream) {
+        if (isStream)
             input->warmupFrames =
                 std::clamp<std::int64_t>(metadata.convDelay - framesFedToModel_, 0, metadata.chunkSize);
-            framesFedToModel_ += metadata.chunkSize;
-        }
         const std::vector<float> chunk = model_->predict(*input);
-        predictions.insert(predictions.end(), chunk.begin(), chunk.end());
+        provider.advance();
+        if (isStream) framesFedToModel_ += metadata.chunkSize;
+        predictions_.insert(predictions_.end(), chunk.begin(), chunk.end());
         if (progressCallback) progressCallback(done * chunkSamples, total, done);
     }
-    if (predictions.empty()) return std::nullopt;
-    return timeline_->addPredictions(std::move(predictions), {});
+    if (predictions_.empty()) return std::nullopt;
+    return timeline_->addPredictions(std::exchange(predictions_, {}), {});
 }
 
 std::optional<DiarizerTimelineUpdate> LSEENDDiarizer::finalizeSession() {
@@ -117,10 +115,12 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::enrollSpeaker(std::span<const f
     auto sessionBefore = session().takeSnapshot();
     const auto timelineBefore = timeline_->takeSnapshot();
     const std::int64_t framesBefore = framesFedToModel_;
+    const std::vector<float> predictionsBefore = predictions_;
     const auto rollback = [&] {
         session().rollback(std::move(sessionBefore), false);
         timeline_->rollback(timelineBefore, false);
         framesFedToModel_ = framesBefore;
+        predictions_ = predictionsBefore;
     };
     if (timeline_->hasSegments())
         logger_.warning("Enrolling speaker mid session. The timeline will be reset if successful.");
@@ -171,6 +171,7 @@ std::shared_ptr<DiarizerSpeaker> LSEENDDiarizer::learnVoice(std::span<const floa
 void LSEENDDiarizer::beginStream() {
     if (session_) session_->reset();
     framesFedToModel_ = 0;
+    predictions_.clear();
     finalized_ = false;
 }
 

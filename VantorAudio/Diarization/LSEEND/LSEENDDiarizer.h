@@ -17,7 +17,8 @@ namespace vantor {
 ///     for (const auto& [slot, speaker] : timeline->speakers()) … speaker->finalizedSegments() …
 ///
 /// What the network says is final at once: there are no tentative frames. Throws LSEENDError, and what model,
-/// converter and timeline throw; what `process` had of a failed step is lost.
+/// converter and timeline throw. When a chunk fails or the task is cancelled, nothing is lost: the next call
+/// goes on from there.
 class LSEENDDiarizer : public Diarizer {
 public:
     /// Slots and frame duration of the configuration are the model's as soon as there is one.
@@ -66,6 +67,7 @@ private:
     std::unique_ptr<LSEENDFeatureProvider> session_; ///< there is one when there is a model
     std::shared_ptr<DiarizerTimeline> timeline_;
     std::int64_t framesFedToModel_ = 0; ///< of the stream, in output frames
+    std::vector<float> predictions_;    ///< not yet in the timeline
     bool finalized_ = false;            ///< nothing was added since the stream's end
     AppLogger logger_{"LSEENDDiarizer"};
 };

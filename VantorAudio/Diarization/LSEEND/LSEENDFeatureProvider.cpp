@@ -92,14 +92,18 @@ void LSEENDFeatureProvider::computeFeatures() {
 
 LSEENDInput* LSEENDFeatureProvider::emitNextChunk() {
     computeFeatures();
-    const auto features = now_.melQueue.popNextChunk();
+    const auto features = now_.melQueue.nextChunk();
     if (features.empty()) return nullptr;
-    const std::int64_t end = std::min(std::ssize(decoderMask_), now_.decoderMaskEnd + chunkFrames_);
-    now_.decoderMaskEnd = end;
-    input_.loadInputs(
-        features, std::span(decoderMask_).subspan(std::size_t(end - chunkFrames_), std::size_t(chunkFrames_)),
-        std::min(chunkFrames_, std::ssize(decoderMask_) - end));
+    const auto mask = std::span(decoderMask_).subspan(std::size_t(now_.decoderMaskStart));
+    input_.loadInputs(features, mask.first(std::size_t(chunkFrames_)),
+                      std::min(chunkFrames_, std::ssize(mask) - chunkFrames_));
     return &input_;
+}
+
+void LSEENDFeatureProvider::advance() {
+    now_.melQueue.advance();
+    now_.decoderMaskStart =
+        std::min(std::ssize(decoderMask_) - chunkFrames_, now_.decoderMaskStart + chunkFrames_);
 }
 
 LSEENDFeatureProvider::Snapshot LSEENDFeatureProvider::takeSnapshot() {
@@ -117,7 +121,7 @@ void LSEENDFeatureProvider::reset() {
     converter_.reset();
     std::fill(now_.cmnMean.begin(), now_.cmnMean.end(), 0.0f);
     now_.cmnCount = 0;
-    now_.decoderMaskEnd = 0;
+    now_.decoderMaskStart = 0;
     now_.audioQueue.reset();
     now_.melQueue.reset();
     input_.resetState();

@@ -25,8 +25,10 @@ public:
                       bool eagerPreprocessing = true);
     /// Ends the stream with so much silence that everything said before comes out of the network.
     void drainRightContextWithSilence(bool flush = true);
-    /// Always the same object, filled anew; null when there isn't a whole chunk.
+    /// The next chunk, again and again until `advance`: always the same object, filled anew. Null when there
+    /// isn't a whole one.
     LSEENDInput* emitNextChunk();
+    void advance();
     void reset();
 
 private:
@@ -35,7 +37,7 @@ private:
         StreamingChunkQueue melQueue, audioQueue;
         std::vector<float> cmnMean; ///< of all feature frames so far
         std::int64_t cmnCount = 0;
-        std::int64_t decoderMaskEnd = 0; ///< of the last chunk's part
+        std::int64_t decoderMaskStart = 0; ///< of the next chunk's part
     };
 
 public:

@@ -41,10 +41,17 @@ public:
         appendSilence((chunkFloats_ - beyond % chunkFloats_) % chunkFloats_);
     }
 
-    /// With its context; valid until something is appended. Empty when there isn't a whole one.
-    std::span<const float> popNextChunk() { return pop(std::min<std::size_t>(readyChunks(), 1)); }
+    /// With its context, again and again until `advance`; valid until something is appended. Empty when there
+    /// isn't a whole one.
+    std::span<const float> nextChunk() const { return run(std::min<std::size_t>(readyChunks(), 1)); }
+    void advance(std::size_t chunks = 1) { head_ += chunks * chunkFloats_; }
     /// All whole chunks as one, with the first one's left and the last one's right context.
-    std::span<const float> popAllChunks() { return pop(readyChunks()); }
+    std::span<const float> popAllChunks() {
+        const std::size_t chunks = readyChunks();
+        const auto all = run(chunks);
+        advance(chunks);
+        return all;
+    }
 
     void reset() {
         head_ = 0;
@@ -58,12 +65,9 @@ private:
         buffer_.erase(buffer_.begin(), buffer_.begin() + std::ptrdiff_t(head_));
         head_ = 0;
     }
-    std::span<const float> pop(std::size_t chunks) {
+    std::span<const float> run(std::size_t chunks) const {
         if (chunks == 0) return {};
-        const auto run =
-            std::span<const float>(buffer_).subspan(head_, chunks * chunkFloats_ + contextFloats_);
-        head_ += chunks * chunkFloats_;
-        return run;
+        return std::span(buffer_).subspan(head_, chunks * chunkFloats_ + contextFloats_);
     }
 
     std::size_t chunkFloats_, contextFloats_, leftContextFloats_;

@@ -155,6 +155,8 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
     const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
     if (!ModelHub::offlineMode() && releaseOf(folder) != names::weightsVersion)
         discardOtherRelease(ModelHub::Lock(request).folder());
+    if (!ModelHub::hasFiles(request.repo, folder, {model}))
+        logger().info("Downloading " + model + " from " + repoInfo(request.repo).remotePath + "...");
     return ModelHub::loadWithRecovery(request, wanted, [&](const Path& present) {
         return load(config, present / model, present, computeUnits);
     });

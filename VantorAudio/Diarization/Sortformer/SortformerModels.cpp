@@ -30,10 +30,11 @@ const AppLogger& logger() {
 }
 
 /// Older models leave "_out" off their outputs' names.
-MLMultiArray outputOf(const platform::MLFeatureProvider& output, const std::string& name) {
+MLMultiArray outputOf(const platform::MLFeatureProvider& output, const std::string& name,
+                      const char* missing) {
     for (const std::string& spelling : {name + "_out", name})
         if (const auto array = output.multiArray(spelling); array && array->count() > 0) return *array;
-    throw SortformerError(Case::inferenceFailed, "Missing " + name + " or " + name + "_out");
+    throw SortformerError(Case::inferenceFailed, missing);
 }
 
 } // namespace
@@ -142,9 +143,14 @@ SortformerModels::MainModelOutput SortformerModels::runMainModel(std::span<const
                                                {"spkcache_lengths", spkcacheLengthArray_}}));
 
     MainModelOutput result;
-    result.predictions = outputOf(*output, "speaker_preds").toFloats();
-    const std::int64_t frames = outputOf(*output, "chunk_pre_encoder_lengths").toInts().front();
-    result.chunkEmbeddings = outputOf(*output, "chunk_pre_encoder_embs").toFloats();
+    result.predictions =
+        outputOf(*output, "speaker_preds", "Missing speaker_preds or speaker_preds_out").toFloats();
+    const std::int64_t frames = outputOf(*output, "chunk_pre_encoder_lengths",
+                                         "Missing chunk_pre_encoder_lengths or chunk_pre_encoder_lengths_out")
+                                    .toInts()
+                                    .front();
+    result.chunkEmbeddings =
+        outputOf(*output, "chunk_pre_encoder_embs", "Missing chunk_pre_encoder_embs_out").toFloats();
     if (frames < 0 || frames > std::ssize(result.chunkEmbeddings) / preEncoderDims_)
         throw SortformerError(Case::invalidState,
                               fmt::format("{} embeddings for {} frames",

@@ -30,6 +30,7 @@ AVAudioFormat formatOf(const SoundServer::Microphone& microphone) {
 
 struct Microphone::Recording {
     Recording(std::optional<std::uint32_t> id, BufferHandler handler) : onBuffer(std::move(handler)) {
+        server->connect();
         try {
             open(id);
         } catch (const AudioError& error) {
@@ -108,6 +109,7 @@ struct Microphone::Recording {
 
 std::vector<AudioInputDevice> Microphone::devices() {
     SoundServer server;
+    server.connect();
     std::vector<AudioInputDevice> devices;
     for (const auto& microphone : server.microphones())
         devices.push_back({microphone.index, microphone.description});
@@ -120,6 +122,7 @@ Microphone::~Microphone() = default;
 AVAudioFormat Microphone::format() const {
     try {
         SoundServer server;
+        server.connect();
         const auto microphone = find(server, deviceId_);
         return microphone ? formatOf(*microphone) : AVAudioFormat();
     } catch (const AudioError&) {

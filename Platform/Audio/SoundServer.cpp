@@ -17,27 +17,33 @@ SoundServer::SoundServer() : loop_(pa_threaded_mainloop_new()) {
     context_ = pa_context_new(pa_threaded_mainloop_get_api(loop_), "Lavena");
     pa_context_set_state_callback(
         context_, [](pa_context*, void* self) { static_cast<SoundServer*>(self)->wake(); }, this);
-    int status = pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr);
-    if (status >= 0) status = pa_threaded_mainloop_start(loop_);
-    if (status >= 0) {
-        std::lock_guard guard(*this);
-        while (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) &&
-               pa_context_get_state(context_) != PA_CONTEXT_READY) {
-            wait();
-        }
-    }
-    if (!isConnected()) {
-        const int reason = pa_context_errno(context_);
-        close();
-        throw AudioError(reason == PA_ERR_ACCESS ? AudioError::Case::captureDenied
-                                                 : AudioError::Case::serverUnavailable,
-                         std::string("The sound server cannot be reached: ") + pa_strerror(reason));
-    }
+    pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr);
+    if (pa_threaded_mainloop_start(loop_) < 0) pa_context_disconnect(context_); // no more threads
 }
 
-SoundServer::~SoundServer() { close(); }
+void SoundServer::connect() {
+    std::lock_guard guard(*this);
+    // The library itself would wait half a minute for a server that hangs.
+    pa_time_event* const limit = pa_context_rttime_new(
+        context_, pa_rtclock_now() + 10'000'000,
+        [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
+            static_cast<SoundServer*>(self)->isGivenUp_ = true;
+            static_cast<SoundServer*>(self)->wake();
+        },
+        this);
+    while (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) &&
+           pa_context_get_state(context_) != PA_CONTEXT_READY && !isGivenUp_) {
+        wait();
+    }
+    pa_threaded_mainloop_get_api(loop_)->time_free(limit);
+    if (isConnected()) return;
+    const int reason = isGivenUp_ ? PA_ERR_TIMEOUT : pa_context_errno(context_);
+    throw AudioError(reason == PA_ERR_ACCESS ? AudioError::Case::captureDenied
+                                             : AudioError::Case::serverUnavailable,
+                     std::string("The sound server cannot be reached: ") + pa_strerror(reason));
+}
 
-void SoundServer::close() {
+SoundServer::~SoundServer() {
     {
         std::lock_guard guard(*this);
         pa_context_set_state_callback(context_, nullptr, nullptr);
@@ -148,8 +154,13 @@ bool SoundServer::Program::isThisProcess() const {
 std::shared_ptr<SoundServer> LastingSoundServer::connect() {
     if (server_ && server_->isConnected()) return server_;
     if (server_) lostAt_ = clocks::steadySeconds();
-    hold(nullptr);
-    hold(std::make_shared<SoundServer>());
+    hold(std::make_shared<SoundServer>()); // before it connects, so that giveUp() reaches it
+    try {
+        server_->connect();
+    } catch (const AudioError&) {
+        hold(nullptr);
+        throw;
+    }
     if (onChange_) {
         server_->observe(kinds_, onChange_);
         onChange_();

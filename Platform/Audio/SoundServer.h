@@ -18,12 +18,16 @@ namespace platform {
 /// callbacks, which hold it.
 class SoundServer {
 public:
-    /// Throws AudioError: serverUnavailable, or captureDenied when it lets this program not in.
+    /// Call connect() before anything else.
     SoundServer();
     /// Returns after a running callback has ended. Streams go first.
     ~SoundServer();
     SoundServer(const SoundServer&) = delete;
     SoundServer& operator=(const SoundServer&) = delete;
+
+    /// Throws AudioError: serverUnavailable, also when the server doesn't answer within 10 s, or
+    /// captureDenied when it lets this program not in.
+    void connect();
 
     void lock() { pa_threaded_mainloop_lock(loop_); }
     void unlock() { pa_threaded_mainloop_unlock(loop_); }
@@ -85,8 +89,6 @@ public:
     void finish(pa_operation* operation);
 
 private:
-    void close();
-
     pa_threaded_mainloop* loop_ = nullptr;
     pa_context* context_ = nullptr;
     std::function<void()> onChange_;
@@ -102,7 +104,7 @@ public:
     LastingSoundServer(int kinds, std::function<void()> onChange)
         : kinds_(kinds), onChange_(std::move(onChange)) {}
 
-    /// The server, connected anew if need be. Throws as SoundServer().
+    /// The server, connected anew if need be. Throws as SoundServer::connect().
     std::shared_ptr<SoundServer> connect();
     /// The same; nothing while no server answers.
     std::shared_ptr<SoundServer> get();

@@ -13,6 +13,8 @@
 #include <mutex>
 #include <optional>
 #include <stdexcept>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -34,7 +36,11 @@ struct PrivateSoundServer::State {
     ScopedEnvironment cookie{"PULSE_COOKIE", (folder / "cookie").string()};
     std::unique_ptr<ChildProcess> process;
     int names = 0;
+    int silent = -1;
 
+    ~State() {
+        if (silent >= 0) close(silent);
+    }
     Path newPath() { return folder / std::to_string(++names); }
 };
 
@@ -73,6 +79,18 @@ void PrivateSoundServer::refuseEverybody() {
                .empty())
         ++port;
     state_->address.emplace("PULSE_SERVER", "tcp:127.0.0.1:" + std::to_string(port));
+}
+
+void PrivateSoundServer::answerNobody() {
+    crash();
+    const Path path = state_->folder / "socket";
+    sockaddr_un address{.sun_family = AF_UNIX};
+    path.string().copy(address.sun_path, sizeof address.sun_path - 1);
+    unlink(path.c_str());
+    state_->silent = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (bind(state_->silent, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+        listen(state_->silent, 100) != 0)
+        throw std::runtime_error("Private sound server: no socket");
 }
 
 void pauseThisProcess(double seconds) {

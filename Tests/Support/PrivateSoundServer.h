@@ -85,6 +85,8 @@ public:
     /// From now on it lets nobody in who is not connected yet: as for a program that the user forbids to
     /// record.
     void refuseEverybody();
+    /// It crashes. What comes back lets everybody in and says nothing, for good.
+    void answerNobody();
 
 private:
     std::unique_ptr<Program> startProgram(const std::string& name, std::vector<std::string> arguments);

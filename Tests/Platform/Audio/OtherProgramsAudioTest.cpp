@@ -131,6 +131,17 @@ TEST_F(OtherProgramsAudioTest, aHangingServerDoesntHoldUpItsEnd) {
     EXPECT_TRUE(isHanging);
 }
 
+TEST_F(OtherProgramsAudioTest, aServerThatNeverAnswersIsAsGoodAsNone) {
+    start();
+    server_.answerNobody();
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    const double stopped = steadySeconds();
+    audio_.stop();
+    EXPECT_LT(steadySeconds() - stopped, 5) << "still waiting for it";
+    EXPECT_THROW(audio_.start({}, {}), AudioError);
+    EXPECT_LT(steadySeconds() - stopped, 20);
+}
+
 TEST_F(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     const auto low = server_.play(tone(300, 16000, 60, 0.2), 16000, "low");
     start();

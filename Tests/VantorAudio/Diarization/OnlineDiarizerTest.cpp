@@ -80,7 +80,8 @@ TEST(DiarizerManager, KnowsVoicesAgainInTheNextChunkAndCall) {
     say(sound, 4, 5, 0.4f); // both at once: part of both turns, of neither embedding
     say(sound, 5, 8, 0.2f);
     say(sound, 12, 14, 0.2f);
-    say(sound, 21, 21.5, 0.1f); // too short for a turn
+    say(sound, 21, 21.5, 0.1f);          // too short for a turn
+    sound[530 * 160'000 / frames] = NAN; // a driver's hiccup
     std::vector<double> progress;
     const auto result = diarizer.performCompleteDiarization(
         sound, 16000, 100, [&](double fraction) { progress.push_back(fraction); });
@@ -232,6 +233,9 @@ DiarizerModels realModels() {
 } // namespace
 
 /// Nobody knows the whole recording beforehand here, so more is confused than by the offline pipeline.
+/// In the fifth meeting the segmentation takes the end of one voice and a long turn of another for one
+/// speaker, who then sounds just like the first one to the usual threshold; at 0.65 in place of 0.7 he
+/// doesn't.
 TEST(SlowMeetings, AreHeardChunkByChunk) {
     const DiarizerModels models = realModels();
     const auto speakers = [](const std::vector<DERSpeakerSegment>& turns) {

@@ -1,5 +1,6 @@
 #include "VantorAudio/Diarization/Online/DiarizerManager.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/System/Date.h"
 #include "Platform/Tasks/Cancellation.h"
@@ -61,6 +62,13 @@ ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& 
             start + double(end) * frameStep,
             speaker.embedding,
             {}};
+}
+
+/// A copy that the networks can listen to.
+std::vector<float> cleaned(std::span<const float> samples) {
+    std::vector<float> copy(samples.begin(), samples.end());
+    platform::cleanSamples(copy);
+    return copy;
 }
 
 /// One row a speaker: the frames in which nobody else speaks.
@@ -157,13 +165,13 @@ DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, 
                                                 double startSeconds) {
     Chunk chunk;
     const double begin = steadySeconds();
-    const Matrix<float> segments = SegmentationProcessor::getSegments(samples, models_->segmentationModel,
+    // The last chunk ends with silence: repeated, its sound wouldn't fit the frames.
+    std::vector<float> whole = cleaned(samples);
+    whole.resize(std::size_t(std::round(config_.chunkDuration)) * modelSampleRate);
+    const Matrix<float> segments = SegmentationProcessor::getSegments(whole, models_->segmentationModel,
                                                                       EmbeddingExtractor::windowLength)
                                        .segments;
     const double segmented = steadySeconds();
-    // The last chunk ends with silence: repeated, its sound wouldn't fit the frames.
-    std::vector<float> whole(samples.begin(), samples.end());
-    whole.resize(std::size_t(std::round(config_.chunkDuration)) * modelSampleRate);
     const auto embeddings =
         embeddingExtractor_->getEmbeddings(whole, cleanMasks(segments), config_.minActiveFramesCount);
     const double embedded = steadySeconds();
@@ -209,7 +217,8 @@ std::vector<float> DiarizerManager::extractSpeakerEmbedding(std::span<const floa
                             "Cannot determine segmentation frame count from model output shape");
     const Matrix<float> everything(1, std::size_t(segments->second.multiArrayConstraint->shape[1]), 1);
     constexpr float minActivity = 10;
-    return embeddingExtractor_->getEmbeddings(samples, everything, minActivity).at(0);
+    const auto heard = samples.first(std::min(samples.size(), std::size_t(EmbeddingExtractor::windowLength)));
+    return embeddingExtractor_->getEmbeddings(cleaned(heard), everything, minActivity).at(0);
 }
 
 } // namespace vantor

@@ -185,11 +185,7 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, Q
     case PE_PanelButtonCommand:
         return drawButton(*option, *painter);
     case PE_PanelButtonTool:
-        drawTouch(*option, *painter, option->rect);
-        if (showsFocus(*option))
-            Style::drawBox(*painter, option->rect, Qt::transparent, colour(Colour::accent),
-                           Style::cornerRadius(), 2);
-        return;
+        return drawTouch(*option, *painter, option->rect);
     case PE_PanelLineEdit:
         if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
             frame && frame->lineWidth > 0)
@@ -272,7 +268,11 @@ void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex*
         // Whoever opens a menu says so by its symbol.
         QStyleOptionToolButton button = *qstyleoption_cast<const QStyleOptionToolButton*>(option);
         button.features &= ~(QStyleOptionToolButton::HasMenu | QStyleOptionToolButton::MenuButtonPopup);
-        return QProxyStyle::drawComplexControl(control, &button, painter, widget);
+        QProxyStyle::drawComplexControl(control, &button, painter, widget);
+        if (showsFocus(*option)) // its panel is drawn only under the pointer
+            Style::drawBox(*painter, option->rect, Qt::transparent, colour(Colour::accent),
+                           Style::cornerRadius(), 2);
+        return;
     }
     case CC_SpinBox:
         drawField(*option, *painter);

@@ -57,6 +57,9 @@ void IconChoice::paintEvent(QPaintEvent*) {
                                   : QColor(Qt::transparent),
                    Style::colour(isChecked() || hasFocus ? Colour::accent : Colour::hairline),
                    Style::cornerRadius(), isChecked() || hasFocus ? 2 : 1);
+    if (isChecked() && hasFocus)
+        Style::drawBox(painter, rect().adjusted(4, 4, -4, -4), Qt::transparent, Style::colour(Colour::accent),
+                       Style::cornerRadius() - 3);
     const int side = step(5.5), line = QFontMetrics(Style::caption()).height();
     const int top = (height() - side - step(0.75) - line) / 2;
     MenuBarIcon::draw(painter, QRectF((width() - side) / 2.0, top, side, side), style_, badge_, indicator_);

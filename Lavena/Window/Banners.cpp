@@ -60,8 +60,12 @@ MessageBanner::MessageBanner(AppModel& model)
     auto* line = makeLine(this);
     line->addWidget(symbol_, 0, Qt::AlignTop);
     line->addWidget(message_, 1);
-    line->addWidget(new SymbolButton(Symbol::xmark, L::dismiss(), [this] { model_.dismissBanner(); }), 0,
-                    Qt::AlignTop);
+    auto* close = new SymbolButton(Symbol::xmark, L::dismiss(), [this] { model_.dismissBanner(); });
+    line->addWidget(close, 0, Qt::AlignTop);
+    // All three stand in one line with the first of the message.
+    const int first = close->sizeHint().height(), room = (first - symbol_->sizeHint().height()) / 2;
+    symbol_->setFixedHeight(first);
+    message_->setContentsMargins(0, room, 0, room);
     changed(Changes::all());
 }
 

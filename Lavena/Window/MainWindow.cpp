@@ -108,6 +108,9 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     setMinimumSize(QSize(960, 580).expandedTo({step(200), step(121)}).boundedTo(room));
     resize(QSize(1120, 720).expandedTo({step(234), step(150)}).boundedTo(room));
 
+    // On a small screen the parts get smaller with the window.
+    const auto share = [this](int steps) { return minimumWidth() * steps / 200; };
+
     auto* top = new Ground(Style::Colour::sidebar, true);
     auto* line = new QHBoxLayout(top);
     line->setContentsMargins(step(1.75), step(1.5), step(2.5), step(1.5) + 1);
@@ -120,8 +123,8 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
 
     auto* transcript = new TranscriptView(model);
     auto* chat = new ChatView(model);
-    transcript->setMinimumWidth(step(75));
-    chat->setMinimumWidth(step(71));
+    transcript->setMinimumWidth(share(75));
+    chat->setMinimumWidth(share(71));
     auto* meeting = makeSplitter({transcript, chat});
     meeting->setSizes({step(96), step(88)});
     parts.meeting = meeting;
@@ -138,7 +141,7 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     column->addWidget(parts.detail, 1);
 
     auto* left = new Ground(Style::Colour::sidebar);
-    left->setMinimumWidth(step(44));
+    left->setMinimumWidth(share(44));
     auto* meetings = new QVBoxLayout(left);
     meetings->setContentsMargins({});
     meetings->addWidget(new Sidebar(model));

@@ -11,6 +11,7 @@
 #include <QKeyEvent>
 #include <QPainter>
 #include <QRadioButton>
+#include <QShowEvent>
 #include <QVBoxLayout>
 
 namespace lavena {
@@ -59,6 +60,7 @@ Onboarding::Onboarding(AppModel& model)
 
 void Onboarding::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
+    if (event->spontaneous()) return; // the window was only out of sight: what is chosen stays
     const LavenaSettings& settings = state().settings;
     (settings.autoRecord ? automatically_ : byHand_)->setChecked(true);
     updates_->setChecked(settings.checkUpdatesAutomatically);

@@ -16,8 +16,6 @@ std::string finishedSummary(const Meeting& meeting) {
            L::duration(meeting.endedAt.value_or(meeting.startedAt) - meeting.startedAt);
 }
 
-Label* softLabel() { return new Label({}, Style::Colour::softer); }
-
 } // namespace
 
 StatusLine::StatusLine(AppModel& model)
@@ -25,16 +23,16 @@ StatusLine::StatusLine(AppModel& model)
       symbol_(new SymbolLabel(Symbol::recordCircleFilled, Style::Colour::recording)),
       spinner_(new Spinner),
       text_(new Label),
-      time_(softLabel()),
-      backlog_(softLabel()),
-      echo_(softLabel()) {
+      time_(new Label({}, Style::Colour::softer)),
+      backlog_(new LineLabel({}, Style::Colour::softer)),
+      echo_(new LineLabel({}, Style::Colour::softer)) {
     auto* line = new QHBoxLayout(this);
     line->setContentsMargins({});
     line->setSpacing(Style::step(2));
     for (QWidget* part : std::initializer_list<QWidget*>{symbol_, spinner_, text_, time_, backlog_, echo_})
         line->addWidget(part);
     line->addStretch();
-    for (Label* label : {text_, time_, backlog_, echo_}) label->setWordWrap(false);
+    for (Label* label : {text_, time_}) label->setWordWrap(false);
     changed(Changes::all());
 }
 

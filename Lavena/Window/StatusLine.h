@@ -22,8 +22,8 @@ private:
 
     SymbolLabel* symbol_;
     Spinner* spinner_;
-    Label *text_, *time_, *backlog_, *echo_;
-    QBasicTimer clock_; ///< while the running time is shown
+    Label *text_, *time_, *backlog_, *echo_; ///< the last two give way where there is no room
+    QBasicTimer clock_;                      ///< while the running time is shown
 };
 
 } // namespace lavena

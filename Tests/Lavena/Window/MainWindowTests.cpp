@@ -2,6 +2,7 @@
 #include "Lavena/Setup/SetupView.h"
 #include "Lavena/Texts/L.h"
 #include "Lavena/Window/Banners.h"
+#include "Lavena/Window/ChatView.h"
 #include "Lavena/Window/Onboarding.h"
 #include "Lavena/Window/StartFlow.h"
 #include "Lavena/Window/TranscriptView.h"
@@ -85,7 +86,12 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
         for (int i = 0; i < 200; ++i) {
             QWidget* current = window->focusWidget();
             if (current != window.get() && !reached.insert(current).second) break;
+            QApplication::processEvents();
+            const QImage withKeyboard = current->grab().toImage();
             press(current, Qt::Key_Tab);
+            if (current != window.get()) {
+                EXPECT_NE(current->grab().toImage(), withKeyboard) << typeid(*current).name();
+            }
         }
         for (QWidget* each : window->findChildren<QWidget*>()) {
             if (!each->isVisible() || !each->isEnabled() || !(each->focusPolicy() & Qt::TabFocus)) continue;
@@ -103,6 +109,17 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
         model->setSetupPane(pane);
         check();
     }
+}
+
+TEST_F(MainWindowTests, OnASmallScreenThePartsStillStandBesideEachOther) {
+    const auto meeting = store("Plan", {"Something."});
+    open();
+    model->setSelection(SidebarItem{meeting});
+    pump();
+    ASSERT_LT(window->width(), 960);
+    const auto right = [](QWidget* part) { return part->mapToGlobal(part->rect().topRight()).x(); };
+    EXPECT_LT(right(find<TranscriptView>()), find<ChatView>()->mapToGlobal(QPoint()).x());
+    EXPECT_LE(right(find<ChatView>()), right(window.get()));
 }
 
 TEST_F(MainWindowTests, MessagesStayUntilTheyAreClosed) {
@@ -200,6 +217,9 @@ TEST_F(MainWindowTests, TheFirstRunAsksUntilItIsAnswered) {
         EXPECT_FALSE(button(L::startMeeting())->isEnabled());
 
         find<QRadioButton>([](QRadioButton& choice) { return !choice.isChecked(); })->click();
+        window->showMinimized();
+        pump();
+        window->showNormal();
         press(questions, Qt::Key_Return);
         pump();
         EXPECT_FALSE(find<Onboarding>());

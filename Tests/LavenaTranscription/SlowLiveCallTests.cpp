@@ -231,13 +231,14 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
     pipeline.onBacklogChange = [&](std::int64_t now) { backlog = now; };
     pipeline.onError = [&](const std::exception_ptr&) { ++errors; };
     const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const double begun = platform::clocks::steadySeconds();
     pipeline.start({source});
 
     SpeechSegmenter segmenter;
     std::vector<double> expected, found; // starts of utterances
     std::vector<std::uint64_t> memory;
     for (int round = 0; round < rounds; ++round) {
-        source->hand(recording);
+        source->hand(recording, begun + round * double(recording.size()) / 16'000);
         for (const Utterance& utterance : segmenter.feed(recording))
             expected.push_back(double(utterance.startSample) / 16'000);
         while (backlog > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));

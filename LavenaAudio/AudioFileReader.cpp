@@ -4,8 +4,11 @@
 
 namespace lavena {
 
-std::vector<float> AudioFileReader::samples(const platform::Path& path) {
-    return platform::SampleReader(path, 16'000).readAll();
+std::vector<float> AudioFileReader::samples(const platform::Path& path, bool* isCutShort) {
+    platform::SampleReader reader(path, 16'000);
+    std::vector<float> samples = reader.readAll();
+    if (isCutShort) *isCutShort = reader.isCutShort();
+    return samples;
 }
 
 } // namespace lavena

@@ -3,6 +3,7 @@
 #include "LavenaAudio/AudioFileReader.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Files.h"
+#include "Platform/System/StandardStreams.h"
 #include "lavena_cli/CommandLine.h"
 #include "lavena_cli/Session.h"
 
@@ -13,7 +14,11 @@ namespace lavena::cli {
 std::vector<float> readRecording(const std::optional<std::string>& file) {
     if (!file) throw CommandError("podaj plik audio\n\n" + usage());
     try {
-        return AudioFileReader::samples(platform::files::expandingTilde(*file));
+        bool isCutShort = false;
+        auto samples = AudioFileReader::samples(platform::files::expandingTilde(*file), &isCutShort);
+        if (isCutShort)
+            platform::streams::writeErrors("uwaga: " + *file + " się urywa, nagranie miało być dłuższe\n");
+        return samples;
     } catch (const platform::AudioError& error) {
         throw CommandError("nie mogę odczytać " + *file + ": " + error.what());
     }

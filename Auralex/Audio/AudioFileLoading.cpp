@@ -25,6 +25,7 @@ std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, c
         throw WhisperError(WhisperError::Case::loadAudioFailed,
                            std::string("Failed to read audio file: ") + error.what());
     }
+    if (reader.isCutShort()) Logging::error(fromPath.string(), "breaks off: it promises more sound");
     Logging::logCurrentMemoryUsage("After loadAudio function");
     return samples;
 }

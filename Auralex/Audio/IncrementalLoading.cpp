@@ -55,7 +55,7 @@ struct IncrementalLoader {
         while (!reader.isAtEnd()) {
             const std::size_t enough = std::max(pending.size() + readAhead, std::size_t(maxChunkLength) + 1);
             while (pending.size() < enough && !reader.isAtEnd()) reader.read(pending);
-            if (pending.empty()) return;
+            if (pending.empty()) break;
             std::int64_t done = 0;
             for (const AudioChunk& chunk : chunker.chunkAll(pending, maxChunkLength, std::nullopt)) {
                 // What is read next may make it longer.
@@ -67,6 +67,7 @@ struct IncrementalLoader {
             pending.erase(pending.begin(), pending.begin() + done);
             offset += done;
         }
+        if (reader.isCutShort()) Logging::error(path.string(), "breaks off: it promises more sound");
     }
 
     void handOut(AudioChunk chunk) {

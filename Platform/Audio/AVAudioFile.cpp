@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -64,6 +65,19 @@ public:
             }
         }
         return length_ - taken_;
+    }
+
+    bool isCutShort() const {
+        if (!atEnd_) return false;
+        if (input_.isCutShort()) return true;
+        const auto* stream = format_->streams[stream_];
+        if (format_->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) return false; // a guess
+        double promised = 0;
+        if (stream->duration != AV_NOPTS_VALUE)
+            promised = static_cast<double>(stream->duration) * av_q2d(stream->time_base);
+        else if (format_->nb_streams == 1)
+            promised = static_cast<double>(format_->duration) / AV_TIME_BASE;
+        return static_cast<double>(decoded_) / processingFormat_.sampleRate + 1 < promised;
     }
 
     /// At most as many frames as are available.
@@ -156,6 +170,7 @@ private:
         length_ = resampler_->convert(pointers.data(), static_cast<int>(room), frame_->extended_data,
                                       soundFrames());
         for (auto& run : runs_) cleanSamples({run.data(), length_});
+        decoded_ += length_;
     }
 
     /// How many of the frame's samples are sound. An MP4 file tells by the duration of its last packet what
@@ -181,6 +196,7 @@ private:
     Resampler::Layout layout_; ///< what resampler_ takes
     std::vector<std::vector<float>> runs_;
     std::size_t length_ = 0, taken_ = 0; ///< of the frames in runs_
+    std::size_t decoded_ = 0;            ///< frames in all
     bool atEnd_ = false;
 };
 
@@ -191,6 +207,7 @@ AVAudioFile& AVAudioFile::operator=(AVAudioFile&&) noexcept = default;
 
 const AVAudioFormat& AVAudioFile::processingFormat() const { return decoder_->processingFormat(); }
 std::int64_t AVAudioFile::estimatedLength() const { return decoder_->estimatedLength(); }
+bool AVAudioFile::isCutShort() const { return decoder_->isCutShort(); }
 
 void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
     if (buffer.format() != processingFormat()) {
@@ -213,6 +230,16 @@ void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
         if (filled == 0) throw; // otherwise with the next call
     }
     buffer.setFrameLength(filled);
+}
+
+bool isWavCutShort(std::string_view head, std::uint64_t fileSize) {
+    // Whoever writes into a pipe can't know the size: he leaves the greatest there is, more or less.
+    constexpr std::uint32_t unknown = 0x7FFF'0000;
+    constexpr std::uint32_t tolerance = 4096; // many programs count their last bytes wrong
+    std::uint32_t size = 0;
+    if (!head.starts_with("RIFF") || head.size() < 8) return false;
+    std::memcpy(&size, head.data() + 4, sizeof size);
+    return size < unknown && size > fileSize + tolerance;
 }
 
 void AVAudioFile::skip(std::int64_t frameCount) {

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <string_view>
 
 namespace platform {
 
@@ -36,9 +37,16 @@ public:
     /// Leaves the next frames out.
     void skip(std::int64_t frameCount);
 
+    /// Once all is read: the file promised more, as one does that was copied in part. False where nobody can
+    /// tell.
+    bool isCutShort() const;
+
 private:
     class Decoder;
     std::unique_ptr<Decoder> decoder_;
 };
+
+/// Whether a WAV file that begins with `head` says it is longer than `fileSize`.
+bool isWavCutShort(std::string_view head, std::uint64_t fileSize);
 
 } // namespace platform

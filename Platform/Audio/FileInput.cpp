@@ -1,10 +1,12 @@
 #include "Platform/Audio/FileInput.h"
 
+#include "Platform/Audio/AVAudioFile.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
 
+#include <array>
 #include <cerrno>
 #include <fcntl.h>
 #include <poll.h>
@@ -65,6 +67,12 @@ FileInput::~FileInput() {
     av_freep(&context_->buffer);
     avio_context_free(&context_);
     close(file_);
+}
+
+bool FileInput::isCutShort() const {
+    std::array<char, 8> head{};
+    return size_ >= 0 && pread(file_, head.data(), head.size(), 0) == std::ssize(head) &&
+           isWavCutShort({head.data(), head.size()}, static_cast<std::uint64_t>(size_));
 }
 
 std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {

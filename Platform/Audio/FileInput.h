@@ -22,6 +22,7 @@ public:
     FileInput& operator=(const FileInput&) = delete;
 
     AVIOContext* context() const { return context_; }
+    bool isCutShort() const; ///< a WAV file that is shorter than it says
     /// The library only tells that reading failed: throws why, if it did.
     void rethrowFailure() const {
         if (failure_) std::rethrow_exception(failure_);

@@ -25,6 +25,8 @@ public:
     /// Appends the next piece. Throws AudioError when the file cannot be read further, and CancellationError.
     void read(std::vector<float>& samples);
     bool isAtEnd() const { return isAtEnd_; }
+    /// At the end: the file breaks off before its sound does; see AVAudioFile.
+    bool isCutShort() const { return isAtEnd_ && framesLeft_ > 0 && file_.isCutShort(); }
     /// All that is left.
     std::vector<float> readAll();
 

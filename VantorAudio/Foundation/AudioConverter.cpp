@@ -82,6 +82,7 @@ std::vector<float> AudioConverter::resampleAudioFile(const platform::Path& path)
     reader.read(samples);
     try {
         while (!reader.isAtEnd()) reader.read(samples);
+        if (reader.isCutShort()) logger().warning(path.string() + " breaks off: it promises more sound");
     } catch (const AudioError& error) {
         // What could be read is better than nothing.
         logger().warning(error.what());

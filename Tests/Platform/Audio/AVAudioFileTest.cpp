@@ -141,6 +141,32 @@ TEST_F(AVAudioFileTest, believesTheSoundAndNotTheHeader) {
     EXPECT_EQ(SampleReader(file("wide.wav"), 16000).readAll().size(), 5u);
 }
 
+TEST_F(AVAudioFileTest, tellsOfAFileThatWasCopiedInPart) {
+    encode({"-movflags", "+faststart"}, "a.m4a");
+    encode({}, "a.flac");
+    encode({}, "a.mp3");
+    const struct {
+        const char* name;
+        bool tellsItsLength;
+    } cases[] = {{"original.wav", true}, {"a.m4a", true},  {"a.flac", true},
+                 {"a.mp3", true},        {"a.wav", false}, {"b.wav", false}};
+    auto bytes = platform::files::read(file("original.wav"));
+    for (const auto& [name, size] : {std::pair{"a.wav", "\xFF\xFF\xFF\xFF"}, {"b.wav", "\x24\xF0\xFF\x7F"}}) {
+        bytes.replace(4, 4, size).replace(40, 4, size); // as programs write them into a pipe
+        platform::files::write(file(name), bytes);
+    }
+    for (const auto& [name, tellsItsLength] : cases) {
+        SCOPED_TRACE(name);
+        SampleReader whole(file(name), 16000);
+        EXPECT_NEAR(static_cast<double>(whole.readAll().size()), 1.9 * 16000, 1);
+        EXPECT_FALSE(whole.isCutShort());
+        std::filesystem::resize_file(file(name), std::filesystem::file_size(file(name)) / 4);
+        SampleReader part(file(name), 16000);
+        EXPECT_GT(part.readAll().size(), 3000u);
+        EXPECT_EQ(part.isCutShort(), tellsItsLength);
+    }
+}
+
 TEST_F(AVAudioFileTest, whatIsNoNumberIsSilence) {
     std::vector<float> samples(32000, 0.25f);
     samples[16000] = std::nanf("");

@@ -138,7 +138,11 @@ TEST(DiarizerTimeline, ReturnsToASnapshot) {
     timeline.rollback(snapshot, false);
     EXPECT_EQ(anna->name(), "Anna");
     EXPECT_EQ(timeline.speakers().size(), 2u);
-    EXPECT_EQ(DiarizerTimeline(timeline.config(), snapshot).speakers().at(0)->name(), "Anna");
+    EXPECT_EQ(DiarizerTimeline(DiarizerTimeline::ConfiguredSnapshot{timeline.config(), snapshot})
+                  .speakers()
+                  .at(0)
+                  ->name(),
+              "Anna");
 
     timeline.resetKeeping([](const DiarizerSpeaker& speaker) { return speaker.name().has_value(); });
     EXPECT_EQ(timeline.speakers().size(), 1u);

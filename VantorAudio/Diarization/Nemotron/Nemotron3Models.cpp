@@ -33,12 +33,20 @@ const AppLogger& logger() {
     return instance;
 }
 
-std::vector<float> readFloats(const Path& file) {
+/// Nothing when the file can't be read.
+std::vector<float> readFloats(const Path& file) try {
     static_assert(std::endian::native == std::endian::little);
     const std::string bytes = files::read(file);
     std::vector<float> values(bytes.size() / sizeof(float));
     std::memcpy(values.data(), bytes.data(), values.size() * sizeof(float));
     return values;
+} catch (const platform::FileError&) {
+    return {};
+}
+
+Nemotron3Error missingProjection(const std::string& place = "") {
+    return {Case::modelLoadFailed,
+            "Split-graph mode requires pre_encode_proj_t.bin ([1024,512] fp32)" + place};
 }
 
 std::optional<std::string> releaseOf(const Path& folder) {
@@ -74,8 +82,7 @@ Nemotron3Models::Nemotron3Models(const Nemotron3Config& config, platform::MLMode
                              fmt::format("{} has {} floats, expected {}", names::silenceEmbeddingFile,
                                          silenceEmbedding_.size(), config.preEncoderDims));
     if (config.splitGraph && std::ssize(preEncodeProjection_) != projectionRows * config.preEncoderDims)
-        throw Nemotron3Error(Case::modelLoadFailed,
-                             "Split-graph mode requires pre_encode_proj_t.bin ([1024,512] fp32)");
+        throw missingProjection();
 
     using platform::MLMultiArrayDataType;
     const std::int64_t dims = config.preEncoderDims, packed = config.packedFrames();
@@ -126,16 +133,16 @@ Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path&
                              fmt::format("Neither {} nor its .mlpackage found at {}", config.modelFileName,
                                          model.parent_path().string()));
     platform::MLModel network(location, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
-    const auto read = [&](const char* name) {
-        try {
-            return readFloats(sideFiles / name);
-        } catch (const platform::FileError&) {
-            throw Nemotron3Error(Case::modelLoadFailed,
-                                 fmt::format("Missing {} in {}", name, sideFiles.string()));
-        }
-    };
-    std::vector<float> silence = read(names::silenceEmbeddingFile), projection;
-    if (config.splitGraph) projection = read(names::preEncodeProjectionFile);
+    std::vector<float> silence = readFloats(sideFiles / names::silenceEmbeddingFile), projection;
+    if (silence.empty())
+        throw Nemotron3Error(
+            Case::modelLoadFailed,
+            fmt::format("Missing {} in {}", names::silenceEmbeddingFile, sideFiles.string()));
+    if (config.splitGraph) {
+        projection = readFloats(sideFiles / names::preEncodeProjectionFile);
+        if (std::ssize(projection) != projectionRows * config.preEncoderDims)
+            throw missingProjection(" in " + sideFiles.string());
+    }
     const double duration = steadySeconds() - start;
     logger().info(fmt::format("Loaded Nemotron 3 diarization model in {:.2f}s", duration));
     return {config, std::move(network), std::move(silence), std::move(projection), duration};

@@ -6,7 +6,6 @@
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Diarization/Online/SegmentationProcessor.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
-#include "VantorAudio/Foundation/AudioValidation.h"
 
 #include <algorithm>
 #include <cmath>
@@ -199,8 +198,7 @@ DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, 
 
 /// The id among all speakers; empty when it can't be told.
 std::string DiarizerManager::assignSpeaker(const std::vector<float>& embedding, float activity) {
-    if (!(activity > config_.minActiveFramesCount) || !AudioValidation::validateEmbedding(embedding))
-        return "";
+    if (!(activity > config_.minActiveFramesCount) || !validateEmbedding(embedding)) return "";
     const auto speaker = speakerManager_.assignSpeaker(embedding, activity * float(frameStep));
     return speaker ? speaker->id() : "";
 }

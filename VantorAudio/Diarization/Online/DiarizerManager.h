@@ -5,6 +5,7 @@
 #include "VantorAudio/Diarization/Online/DiarizerModels.h"
 #include "VantorAudio/Diarization/Online/EmbeddingExtractor.h"
 #include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioValidation.h"
 #include "VantorAudio/Speakers/SpeakerManager.h"
 
 #include <functional>
@@ -30,7 +31,18 @@ public:
     const DiarizerConfig& config() const { return config_; }
     void initialize(DiarizerModels models);
     bool isAvailable() const { return models_.has_value(); }
+    const platform::MLModel* segmentationModel() const { ///< null before `initialize`
+        return models_ ? &models_->segmentationModel : nullptr;
+    }
     void cleanup(); ///< lets go of the models; the speakers stay
+
+    /// Whether a clip is worth an embedding, and an embedding worth keeping.
+    static AudioValidationResult validateAudio(std::span<const float> samples) {
+        return AudioValidation::validateAudio(samples);
+    }
+    static bool validateEmbedding(std::span<const float> embedding) {
+        return AudioValidation::validateEmbedding(embedding);
+    }
 
     /// Everybody heard so far. The caller may change it.
     SpeakerManager& speakerManager() { return speakerManager_; }

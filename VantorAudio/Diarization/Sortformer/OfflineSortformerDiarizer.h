@@ -56,7 +56,7 @@ private:
 /// Tells who speaks when in a whole recording, window by window, without a memory: for up to four speakers.
 ///
 ///     OfflineSortformerDiarizer diarizer;
-///     diarizer.initialize(OfflineSortformerModels::loadFromHuggingFace(diarizer.config()));
+///     diarizer.initializeFromHuggingFace();
 ///     const auto timeline = diarizer.processComplete("meeting.flac");
 ///
 /// Any thread; one recording at a time. Two diarizers need models of their own. Throws SortformerError, and
@@ -71,6 +71,14 @@ public:
     const OfflineSortformerConfig& config() const { return config_; }
     bool isAvailable() const;
     void initialize(OfflineSortformerModels models);
+    void initialize(const platform::Path& modelPath,
+                    platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all) {
+        initialize(OfflineSortformerModels::load(modelPath, computeUnits));
+    }
+    void initializeFromHuggingFace(platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
+                                   const ProgressHandler& progressHandler = {}) {
+        initialize(OfflineSortformerModels::loadFromHuggingFace(config_, {}, computeUnits, progressHandler));
+    }
 
     /// Without a rate it is the model's.
     std::shared_ptr<DiarizerTimeline> processComplete(std::span<const float> samples,

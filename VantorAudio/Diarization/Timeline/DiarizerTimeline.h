@@ -69,6 +69,11 @@ public:
         bool isEnded = false;
     };
 
+    struct ConfiguredSnapshot {
+        DiarizerTimelineConfig config;
+        Snapshot snapshot;
+    };
+
     /// Throws std::invalid_argument without speakers, or when a frame has no duration.
     explicit DiarizerTimeline(const DiarizerTimelineConfig& config);
     /// A whole recording, as `rebuild`.
@@ -77,6 +82,8 @@ public:
     /// The speakers come back as new objects, and only with `storeSegments`. The configuration must have the
     /// snapshot's number of slots; throws std::invalid_argument otherwise.
     DiarizerTimeline(const DiarizerTimelineConfig& config, const Snapshot& snapshot);
+    explicit DiarizerTimeline(const ConfiguredSnapshot& configured)
+        : DiarizerTimeline(configured.config, configured.snapshot) {}
 
     const DiarizerTimelineConfig& config() const { return config_; }
     std::int64_t speakerCapacity() const { return config_.numSpeakers; }

@@ -7,6 +7,7 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QHBoxLayout>
+#include <QStyle>
 #include <QTimer>
 #include <QVBoxLayout>
 
@@ -67,7 +68,8 @@ QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
 
 Pane::Pane(AppModel& model) : View(model) {
     auto* line = new QHBoxLayout(this);
-    line->setContentsMargins(step(4), step(4), step(4), step(5));
+    const int scrollBar = style()->pixelMetric(QStyle::PM_ScrollBarExtent); // stands in the margin
+    line->setContentsMargins(step(4), step(4), step(4) - scrollBar, step(5));
     auto* column = new QWidget;
     column->setMaximumWidth(step(134));
     line->addStretch();

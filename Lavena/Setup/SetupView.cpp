@@ -117,6 +117,7 @@ void SetupView::changed(Changes changes) {
         pane->setFrameShape(QFrame::NoFrame);
         pane->setFocusPolicy(Qt::NoFocus);
         pane->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        pane->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // rows must not move when it is needed
         pane->setWidgetResizable(true);
         pane->setWidget(makePane(chosen, parts.model));
         pane->viewport()->setAutoFillBackground(false);

@@ -123,6 +123,8 @@ struct SessionNotifications::State {
         g_variant_builder_add(&actions, "s", application.c_str());
         g_variant_builder_init(&hints, G_VARIANT_TYPE("a{sv}"));
         g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string(desktopEntry.c_str()));
+        g_variant_builder_add(&hints, "{sv}", "suppress-sound",
+                              g_variant_new_boolean(TRUE)); // it is recorded
         const std::string body = readsMarkup ? withoutMarkup(notification.body) : notification.body;
         const Variant shown =
             call("Notify",

@@ -6,7 +6,7 @@
 
 namespace platform {
 
-/// What the desktop shows in a corner for some seconds. All of it is plain text.
+/// What the desktop shows in a corner for some seconds, without a sound. All of it is plain text.
 struct Notification {
     std::string title, body;
     std::string target; ///< handed back with a click

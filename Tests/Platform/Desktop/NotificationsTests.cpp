@@ -47,6 +47,10 @@ TEST(Notifications, ShowPlainTextAndHandTheirClicksBack) {
         guint32 replaced;
         g_variant_get(arguments, "(&su&s&s&sasa{sv}i)", &application, &replaced, &icon, &title, &body,
                       nullptr, nullptr, nullptr);
+        GVariant* hints = g_variant_get_child_value(arguments, 6);
+        gboolean isSilent = FALSE;
+        EXPECT_TRUE(g_variant_lookup(hints, "suppress-sound", "b", &isSilent) && isSilent);
+        g_variant_unref(hints);
         shown.add(std::string(application) + "|" + title + "|" + body);
         return g_variant_new("(u)", guint32(10 + shown.all().size()));
     });

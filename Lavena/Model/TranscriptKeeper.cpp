@@ -34,38 +34,42 @@ std::string withoutSpace(std::string_view text) {
 }
 
 /// Reads the transcript of a file that this program, or an earlier one, has written at some time. What it
-/// holds depends on what was known then: the speakers may have been others, and their turns too.
+/// holds depends on what was known then.
 class EarlierTranscript {
 public:
     EarlierTranscript(const StoredTranscript& now, const Names& names) : now_(now), names_(names) {}
 
-    /// Whether nobody has changed anything since: the file holds every utterance, or, when the recording
-    /// hadn't ended, some of them in their order.
+    /// Whether nobody has changed anything since: the file is the whole transcript, perhaps from before the
+    /// speakers were told apart, or a part of it from before the recording ended.
     bool isUntouched(std::string_view file) const {
         const std::string part = SpeakerSection::transcriptPart(file);
+        MeetingSpeakers speakers = now_.formatter.speakers;
+        speakers.names = names_;
         using Labels = TranscriptFormatter::ExportLabels;
-        for (const Labels& labels : {Labels::polish(), Labels::english()}) {
-            Meeting meeting = now_.meeting;
-            if (meeting.endedAt && holds(part, heading(meeting, labels), true)) return true;
-            meeting.endedAt.reset();
-            if (holds(part, heading(meeting, labels), false)) return true;
+        for (const auto& [formatter, labels] :
+             {std::pair{TranscriptFormatter::polish(speakers), Labels::polish()},
+              {TranscriptFormatter::polish(), Labels::polish()},
+              {TranscriptFormatter::english(speakers), Labels::english()},
+              {TranscriptFormatter::english(), Labels::english()}}) {
+            const std::string whole = formatter.markdown(now_.meeting, now_.segments, labels);
+            if (withoutSpace(part) == withoutSpace(SpeakerSection::transcriptPart(whole))) return true;
         }
-        return false;
+        return isUnfinished(part, Labels::polish()) || isUnfinished(part, Labels::english());
     }
 
 private:
-    static std::string heading(const Meeting& meeting, const TranscriptFormatter::ExportLabels& labels) {
-        return SpeakerSection::transcriptPart(TranscriptFormatter::polish().markdown(meeting, {}, labels));
-    }
-
-    bool holds(std::string_view part, const std::string& heading, bool all) const {
+    /// Some of the utterances in their order, whoever was thought to have said them.
+    bool isUnfinished(std::string_view part, const TranscriptFormatter::ExportLabels& labels) const {
+        Meeting meeting = now_.meeting;
+        meeting.endedAt.reset();
+        const std::string heading =
+            SpeakerSection::transcriptPart(TranscriptFormatter::polish().markdown(meeting, {}, labels));
         if (!part.starts_with(heading)) return false;
         const std::string text = spoken(part.substr(heading.size()));
         std::set<std::size_t> ends{0}; // of what the utterances so far may have left in the file
         for (const Segment& segment : now_.segments) {
             const std::string utterance = withoutSpace(segment.text);
-            std::set<std::size_t> next;
-            if (!all) next = ends;
+            std::set<std::size_t> next = ends;
             for (const std::size_t end : ends)
                 if (text.compare(end, utterance.size(), utterance) == 0) next.insert(end + utterance.size());
             ends = std::move(next);

@@ -74,6 +74,7 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
         {"a word, after a crash", {{end, ""}, {"begin", "start"}}, true},
         {"a note", {{"- [00:00:07]", "Ask Anna!\n- [00:00:07]"}}, true},
         {"a line taken out", {{"- [00:00:07] Me: Let us begin.\n", ""}}, true},
+        {"who said something", {{"Speaker 2: Hi.", "Speaker 1: Hi."}}, true},
         {"a speaker's name in the lines", {{"Speaker 2: ", "Ewa: "}}, true},
         {"the heading", {{"# Plan", "# Plans"}}, true},
     };

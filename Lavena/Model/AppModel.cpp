@@ -9,6 +9,7 @@
 #include "Platform/System/Random.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace lavena {
 
@@ -50,8 +51,9 @@ void AppModel::Jobs::start() {
     state.showOnboarding = !state.settings.onboardingDone;
     transcriber->update(transcriberSettings());
 
-    const auto stale = recover();
     reloadMeetings();
+    const auto stale = recover();
+    if (!stale.empty()) reloadMeetings();
     loginItem.configureOnFirstLaunch();
     model.refreshReadiness();
     if (!model.needsSetup() && !state.meetings.empty())
@@ -70,20 +72,20 @@ std::vector<std::int64_t> AppModel::Jobs::recover() {
     std::vector<std::int64_t> stale;
     if (!services.isOnlyCopy) return stale;
     constexpr int recent = 5;
-    try {
-        for (const Meeting& meeting : store->meetings(recent)) {
-            if (meeting.endedAt) {
-                if (platform::files::exists(file(meeting))) stale.push_back(meeting.id);
-                continue;
-            }
+    for (const Meeting& meeting : state.meetings | std::views::take(recent)) {
+        if (meeting.endedAt) {
+            if (platform::files::exists(file(meeting))) stale.push_back(meeting.id);
+            continue;
+        }
+        try {
             double seconds = 0;
             for (const Segment& segment : store->segments(meeting.id))
                 seconds = std::max(seconds, segment.end);
             store->endMeeting(meeting.id, meeting.startedAt + seconds);
             stale.push_back(meeting.id);
+        } catch (const StoreError&) {
+            // The next start tries again; the others don't wait for that.
         }
-    } catch (const StoreError&) {
-        // The next start tries again.
     }
     return stale;
 }

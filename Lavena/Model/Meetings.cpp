@@ -107,7 +107,8 @@ void AppModel::Jobs::deleted(std::int64_t id) {
     scheduledWrites.erase(id);
     reloadMeetings();
     changed(Change::chat);
-    if (!isShown(id)) return;
+    // Chosen in this moment, it was no longer there to be shown.
+    if (!isShown(id) && state.selection != SidebarItem{id}) return;
 
     state.meeting.reset();
     state.segments.clear();

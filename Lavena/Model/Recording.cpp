@@ -106,7 +106,7 @@ void AppModel::Jobs::startFailed(const std::exception& failure) {
         background.run(
             dataWork, [store = store, id = unheard->id] { store->deleteMeeting(id); },
             // A row that stays is closed at the next start.
-            [this](const std::shared_future<void>&) { reloadMeetings(); });
+            [this, id = unheard->id](const std::shared_future<void>&) { deleted(id); });
     setRecording({});
     model.showError(L::describe(failure));
 }

@@ -1,5 +1,6 @@
 #include "Lavena/Texts/L.h"
 #include "LavenaAudio/AudioCaptureError.h"
+#include "LavenaCore/Storage/Database.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 
 using namespace lavena;
@@ -73,6 +74,22 @@ TEST_F(RecordingTests, AFailedStartLeavesNothing) {
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_EQ(state().banner->message, "Audio error: no server");
     EXPECT_THAT(TranscriptStore(services.databasePath).meetings(-1), IsEmpty());
+
+    // Nor does it stay in view, if somebody chose it meanwhile.
+    platform::Stream<bool> mayFail;
+    startOthers = [&, fail = startOthers] {
+        mayFail.next();
+        fail();
+    };
+    model->startMeeting();
+    model->deleteMeeting(-1); // has the list read again
+    waitFor([&] { return !state().meetings.empty(); });
+    model->setSelection(SidebarItem{state().meetings.front().id});
+    EXPECT_TRUE(state().meeting);
+    mayFail.finish();
+    settle();
+    EXPECT_FALSE(state().meeting);
+    EXPECT_EQ(state().selection, SidebarItem::setup());
 
     // Only a refusal tells here that the microphone isn't allowed.
     startMicrophone = [] { throw AudioCaptureError(AudioCaptureError::Case::microphoneDenied); };
@@ -198,6 +215,14 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
     start();
     EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, -1, -1, -1, -1, -1));
     services.isOnlyCopy = true;
+    { // one that can't be written doesn't hold up the rest
+        Database database(services.databasePath, false);
+        database.execute("CREATE TRIGGER broken BEFORE UPDATE ON meetings WHEN old.id = (SELECT max(id) FROM "
+                         "meetings) BEGIN SELECT RAISE(FAIL, 'broken'); END");
+        start();
+        EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, 755, 0, 0, 0, -1));
+        database.execute("DROP TRIGGER broken");
+    }
     start();
     EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 755, 0, 0, 0, -1));
     EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);

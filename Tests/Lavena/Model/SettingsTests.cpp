@@ -97,6 +97,15 @@ TEST_F(SettingsTests, ADeletedMeetingsNeighbourIsShown) {
     };
     EXPECT_EQ(deleteShown(ids[1]), "C");
     EXPECT_EQ(deleteShown(ids[0]), "A");
+    // Chosen when it has just gone.
+    const auto last = TranscriptStore(services.databasePath).createMeeting("Z", loop.start - 200).id;
+    model->deleteMeeting(-1);
+    settle();
+    model->deleteMeeting(last);
+    while (TranscriptStore(services.databasePath).meeting(last)) std::this_thread::yield();
+    model->setSelection(SidebarItem{last});
+    settle();
+    EXPECT_EQ(state().selection, SidebarItem{ids[2]});
     EXPECT_EQ(deleteShown(ids[2]), "");
     EXPECT_EQ(state().selection, SidebarItem::setup());
 }

@@ -2,14 +2,12 @@
 
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Network/LoadedFolder.h"
-#include "Platform/Models/Network/PreparedPlan.h"
+#include "Platform/Models/Network/PlansByShape.h"
 #include "Platform/Models/Package/Package.h"
 
 #include <algorithm>
 #include <cstddef>
-#include <list>
 #include <map>
-#include <mutex>
 #include <new>
 #include <optional>
 #include <utility>
@@ -45,7 +43,6 @@ public:
                 states_.push_back(portOf(description.stateDescriptionsByName, value.name));
             } else {
                 inputs_.push_back(portOf(description.inputDescriptionsByName, value.name));
-                kinds_.push_back(kindOf(value.type.element));
             }
         }
         for (const ValueIndex index : function_->body.results)
@@ -53,7 +50,7 @@ public:
         // Whatever is wrong with an operation shows now, not in the first prediction.
         std::vector<Shape> shapes;
         for (const Port& input : inputs_) shapes.push_back(input.feature->multiArrayConstraint->shape);
-        planFor(shapes);
+        plans_.emplace(*function_, folder_->constants()).get(shapes);
     }
 
     MLModel::Features predict(const MLFeatureProvider& given, const MLState* state,
@@ -89,7 +86,7 @@ private:
 
     /// Whether the second prediction finds what the first one leaves.
     bool shareWork(const MLFeatureProvider& first, const MLFeatureProvider& second) const {
-        const auto& reused = planFor(inputsFrom(first).shapes)->plan().reusedInputs();
+        const auto& reused = plans_->get(inputsFrom(first).shapes)->plan().reusedInputs();
         return !reused.empty() && std::all_of(reused.begin(), reused.end(), [&](std::size_t input) {
             const auto a = first.multiArray(inputs_[input].name), b = second.multiArray(inputs_[input].name);
             return a && b && a->dataPointer() == b->dataPointer();
@@ -100,7 +97,7 @@ private:
                           const MLPredictionOptions& options) const {
         const Inputs inputs = inputsFrom(given);
         const std::vector<void*> states = statesFrom(state);
-        const std::shared_ptr<PreparedPlan> prepared = planFor(inputs.shapes);
+        const std::shared_ptr<PreparedPlan> prepared = plans_->get(inputs.shapes);
         const Plan& plan = prepared->plan();
         const PreparedPlan::Loan loan(*prepared);
         Plan::Workspace& workspace = *loan.workspace;
@@ -238,41 +235,12 @@ private:
         return text + "]";
     }
 
-    std::shared_ptr<PreparedPlan> planFor(const std::vector<Shape>& shapes) const {
-        if (auto known = knownPlan(shapes)) return known;
-        // Others go on with the plans there are while a new one is made.
-        std::vector<TensorType> types;
-        for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
-        auto made =
-            std::make_shared<PreparedPlan>(shapes, Plan::make(*function_, types, folder_->constants()));
-        if (auto known = knownPlan(shapes)) return known;
-        const std::lock_guard lock(mutex_);
-        // The memory of shapes that may not come back isn't kept beside that of the new one.
-        for (const auto& other : plans_) other->releaseIdle();
-        plans_.push_front(std::move(made));
-        if (plans_.size() > mostPlans) plans_.pop_back();
-        return plans_.front();
-    }
-
-    std::shared_ptr<PreparedPlan> knownPlan(const std::vector<Shape>& shapes) const {
-        const std::lock_guard lock(mutex_);
-        const auto found = std::find_if(plans_.begin(), plans_.end(),
-                                        [&](const auto& candidate) { return candidate->shapes() == shapes; });
-        if (found == plans_.end()) return nullptr;
-        plans_.splice(plans_.begin(), plans_, found);
-        return plans_.front();
-    }
-
-    static constexpr std::size_t mostPlans = 8;
-
     std::shared_ptr<LoadedFolder> folder_;
     const Function* function_ = nullptr;
     std::vector<Port> inputs_;
-    std::vector<Kind> kinds_; ///< of the inputs
     std::vector<Port> states_;
     std::vector<Port> outputs_;
-    mutable std::mutex mutex_;
-    mutable std::list<std::shared_ptr<PreparedPlan>> plans_; ///< the last used first
+    mutable std::optional<PlansByShape> plans_;
 };
 
 } // namespace

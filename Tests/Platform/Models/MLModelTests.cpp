@@ -1,5 +1,6 @@
 #include "Platform/Models/MLModel.h"
 #include "Tests/Platform/Models/ModelFolder.h"
+#include "Tests/Support/RefusedThreads.h"
 
 #include <gmock/gmock.h>
 
@@ -184,6 +185,37 @@ TEST(MLModel, TakesFlexibleInputsWithinTheirBounds) {
                 result(model, MLDictionaryFeatureProvider({{"x", MLMultiArray({rows, 2}, Type::float32)}}));
             })->reason,
             Reason::invalidInput);
+}
+
+// The next plan is made beside a prediction: for others, too, up to the end, and until the model is gone.
+TEST(MLModel, TakesInputsThatGrowWithEachPrediction) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [?]> x) {
+        tensor<int32, [1]> count = shape(x = x);
+        tensor<fp32, [?]> twice = concat(axis = int32(0), values = (x, x));
+        tensor<fp32, [?, 2]> pairs = reshape(shape = tensor<int32, [2]>([-1, 2]), x = twice);
+        tensor<fp32, [2]> y = reduce_sum(axes = tensor<int32, [1]>([0]), keep_dims = bool(false), x = pairs);
+    } -> (y, count);)");
+    std::atomic<int> wrong = 0;
+    const auto grow = [&](const MLModel& model, int step) {
+        for (int size = 2; size < 40; size += step) {
+            const MLMultiArray x({size}, Type::float32);
+            x.fill(step);
+            const auto outputs = model.prediction(MLDictionaryFeatureProvider({{"x", x}}));
+            if (outputs->multiArray("y")->toFloats() != std::vector<float>(2, size * step) ||
+                (*outputs->multiArray("count"))[0] != size)
+                ++wrong;
+        }
+    };
+    {
+        const MLModel model(folder.path());
+        std::vector<std::thread> threads;
+        for (const int step : {1, 1, 2, 3}) threads.emplace_back([&, step] { grow(model, step); });
+        for (std::thread& thread : threads) thread.join();
+    }
+    const MLModel model(folder.path());
+    const test::RefusedThreads refused;
+    grow(model, 1);
+    EXPECT_EQ(wrong, 0);
 }
 
 // A projection of one input that is worth keeping, used beside another.

@@ -1,0 +1,95 @@
+#include "Platform/Models/Network/PlansByShape.h"
+
+#include "Platform/Models/Network/Evaluation.h"
+
+#include <algorithm>
+#include <chrono>
+#include <exception>
+#include <system_error>
+#include <utility>
+
+namespace platform::network {
+namespace {
+
+constexpr std::size_t mostPlans = 8;
+
+/// One more step of the way from `before` to `now`.
+std::vector<Shape> continued(const std::vector<Shape>& before, const std::vector<Shape>& now) {
+    std::vector<Shape> next = now;
+    for (std::size_t i = 0; i < next.size() && i < before.size(); ++i)
+        for (std::size_t j = 0; j < next[i].size() && j < before[i].size(); ++j)
+            next[i][j] += now[i][j] - before[i][j];
+    return next;
+}
+
+} // namespace
+
+PlansByShape::PlansByShape(const Function& function, DerivedConstants& constants)
+    : function_(function), constants_(constants) {
+    for (const ValueIndex index : function.body.parameters)
+        if (const ValueType& type = function.values[index].type; !type.isState)
+            kinds_.push_back(kindOf(type.element));
+}
+
+std::shared_ptr<PreparedPlan> PlansByShape::get(const std::vector<Shape>& shapes) {
+    auto plan = known(shapes);
+    if (!plan) {
+        std::shared_future<void> ahead;
+        {
+            const std::lock_guard lock(mutex_);
+            if (shapes == expected_) ahead = ahead_;
+        }
+        if (ahead.valid()) {
+            ahead.wait();
+            plan = known(shapes);
+        }
+    }
+    if (!plan) plan = make(shapes);
+    lookAhead(shapes);
+    return plan;
+}
+
+std::shared_ptr<PreparedPlan> PlansByShape::known(const std::vector<Shape>& shapes) {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::find_if(plans_.begin(), plans_.end(),
+                                    [&](const auto& candidate) { return candidate->shapes() == shapes; });
+    if (found == plans_.end()) return nullptr;
+    plans_.splice(plans_.begin(), plans_, found);
+    return plans_.front();
+}
+
+std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shapes) {
+    // Others go on with the plans there are while a new one is made.
+    std::vector<TensorType> types;
+    for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
+    auto made = std::make_shared<PreparedPlan>(shapes, Plan::make(function_, types, constants_));
+    if (auto other = known(shapes)) return other;
+    const std::lock_guard lock(mutex_);
+    // The memory of shapes that may not come back isn't kept beside that of the new one.
+    for (const auto& other : plans_) other->releaseIdle();
+    plans_.push_front(std::move(made));
+    if (plans_.size() > mostPlans) plans_.pop_back();
+    return plans_.front();
+}
+
+void PlansByShape::lookAhead(const std::vector<Shape>& shapes) {
+    const std::lock_guard lock(mutex_);
+    if (shapes == last_) return;
+    const bool goesOn = shapes == expected_;
+    expected_ = continued(std::exchange(last_, shapes), shapes);
+    constexpr std::chrono::seconds now{0};
+    if (!goesOn || (ahead_.valid() && ahead_.wait_for(now) != std::future_status::ready)) return;
+    try {
+        ahead_ = std::async(std::launch::async, [this, next = expected_] {
+            try {
+                if (!known(next)) make(next);
+            } catch (const std::exception&) {
+                // Whoever really asks for these shapes will be told.
+            }
+        });
+    } catch (const std::system_error&) {
+        // The system refuses another thread: the plan is made when somebody needs it.
+    }
+}
+
+} // namespace platform::network

@@ -34,9 +34,10 @@ std::int64_t classAt(const float* sound, std::int64_t frame) {
     return std::lround(sound[frame * 160'000 / frames] * 10);
 }
 
-DiarizerModels soundIsClass(const std::string& embeddingName = "embedding") {
+DiarizerModels soundIsClass(const std::string& embeddingName = "embedding",
+                            const MLMultiArray::Shape& describedOutput = {1, frames, 7}) {
     return {
-        makeModel({{"audio", {1, 1, 160'000}}}, {{"segments", {1, frames, 7}}},
+        makeModel({{"audio", {1, 1, 160'000}}}, {{"segments", describedOutput}},
                   [](const platform::MLFeatureProvider& input) {
                       const MLMultiArray sound = *input.multiArray("audio"), scores = zeros({1, frames, 7});
                       for (std::int64_t i = 0; i < frames; ++i)
@@ -103,11 +104,13 @@ TEST(DiarizerManager, KnowsVoicesAgainInTheNextChunkAndCall) {
 
 TEST(DiarizerManager, EmbedsAClipOfAnyLength) {
     DiarizerManager diarizer;
-    diarizer.initialize(soundIsClass());
-    for (const std::size_t length : {40'000, 160'000, 500'000}) {
-        const auto embedding = diarizer.extractSpeakerEmbedding(std::vector<float>(length, 0.3f));
-        ASSERT_EQ(embedding.size(), 256u);
-        EXPECT_EQ(embedding[3], frames) << length;
+    for (const auto& describedOutput : {MLMultiArray::Shape{1, frames, 7}, MLMultiArray::Shape{}}) {
+        diarizer.initialize(soundIsClass("embedding", describedOutput));
+        for (const std::size_t length : {40'000, 160'000, 500'000}) {
+            const auto embedding = diarizer.extractSpeakerEmbedding(std::vector<float>(length, 0.3f));
+            ASSERT_EQ(embedding.size(), 256u);
+            EXPECT_EQ(embedding[3], frames) << length;
+        }
     }
     // A network that doesn't answer must not look like silence.
     diarizer.initialize(soundIsClass("something"));

@@ -70,6 +70,24 @@ std::vector<float> cleaned(std::span<const float> samples) {
     return copy;
 }
 
+/// Into how many frames the model divides a chunk. One that takes several chunks at once leaves that open
+/// until it is asked.
+std::size_t frameCount(const platform::MLModel& segmentationModel) {
+    const auto& outputs = segmentationModel.modelDescription().outputDescriptionsByName;
+    const auto segments = outputs.find("segments");
+    if (segments != outputs.end() && segments->second.multiArrayConstraint)
+        if (const auto& shape = segments->second.multiArrayConstraint->shape;
+            shape.size() > 1 && shape[1] > 0)
+            return std::size_t(shape[1]);
+    const std::size_t frames =
+        SegmentationProcessor::getSegments({}, segmentationModel, EmbeddingExtractor::windowLength)
+            .segments.rows();
+    if (frames == 0)
+        throw DiarizerError(Case::processingFailed,
+                            "Cannot determine segmentation frame count from model output shape");
+    return frames;
+}
+
 /// One row a speaker: the frames in which nobody else speaks.
 Matrix<float> cleanMasks(const Matrix<float>& segments) {
     Matrix<float> masks(segments.columns(), segments.rows());
@@ -206,14 +224,7 @@ std::string DiarizerManager::assignSpeaker(const std::vector<float>& embedding, 
 std::vector<float> DiarizerManager::extractSpeakerEmbedding(std::span<const float> samples) const {
     if (!models_) throw DiarizerError(Case::notInitialized);
     if (samples.empty()) throw DiarizerError(Case::invalidAudioData);
-    const auto& outputs = models_->segmentationModel.modelDescription().outputDescriptionsByName;
-    const auto segments = outputs.find("segments");
-    if (segments == outputs.end() || !segments->second.multiArrayConstraint ||
-        segments->second.multiArrayConstraint->shape.size() < 2 ||
-        segments->second.multiArrayConstraint->shape[1] < 1)
-        throw DiarizerError(Case::processingFailed,
-                            "Cannot determine segmentation frame count from model output shape");
-    const Matrix<float> everything(1, std::size_t(segments->second.multiArrayConstraint->shape[1]), 1);
+    const Matrix<float> everything(1, frameCount(models_->segmentationModel), 1);
     constexpr float minActivity = 10;
     const auto heard = samples.first(std::min(samples.size(), std::size_t(EmbeddingExtractor::windowLength)));
     return embeddingExtractor_->getEmbeddings(cleaned(heard), everything, minActivity).at(0);

@@ -105,6 +105,13 @@ Kernel softmax(Call& call) {
 } // namespace
 
 void addActivations(KernelTable& table) {
+    table["clamped_relu"] = [](Call& call) {
+        const float alpha = call.real("alpha"), beta = call.real("beta");
+        return eachReal(call, 1, [=](float x) {
+            const float y = x < 0 ? alpha * x : x;
+            return y > beta ? beta : y;
+        });
+    };
     table["elu"] = [](Call& call) {
         const float alpha = call.real("alpha", 1);
         return eachReal(call, 8, [=](float x) { return x > 0 ? x : alpha * (exponential(x) - 1); });
@@ -122,6 +129,10 @@ void addActivations(KernelTable& table) {
     table["relu"] = [](Call& call) { return eachReal(call, 1, [](float x) { return x < 0 ? 0 : x; }); };
     table["relu6"] = [](Call& call) {
         return eachReal(call, 1, [](float x) { return x < 0 ? 0 : x > 6 ? 6 : x; });
+    };
+    table["scaled_tanh"] = [](Call& call) {
+        const float alpha = call.real("alpha", 1), beta = call.real("beta", 1);
+        return eachReal(call, 8, [=](float x) { return alpha * hyperbolicTangent(beta * x); });
     };
     table["sigmoid"] = [](Call& call) { return eachReal(call, 8, [](float x) { return logistic(x); }); };
     table["sigmoid_hard"] = [](Call& call) {

@@ -58,6 +58,12 @@ struct Mean : Sum {
         return static_cast<T>(x / static_cast<T>(count));
     }
 };
+struct LogOfSum : Sum {
+    template<typename T>
+    static T finish(T x, std::int64_t) {
+        return static_cast<T>(std::log(x));
+    }
+};
 struct SumOfSquares : Sum {
     template<typename T>
     static T take(T x) {
@@ -419,6 +425,7 @@ void addReductions(KernelTable& table) {
     table["reduce_argmin"] = reduceArg<Smallest>;
     table["reduce_l1_norm"] = reduce<SumOfMagnitudes>;
     table["reduce_l2_norm"] = reduce<Length>;
+    table["reduce_log_sum"] = reduce<LogOfSum>;
     table["reduce_log_sum_exp"] = reduceLogSumExp;
     table["reduce_max"] = reduce<Largest>;
     table["reduce_mean"] = reduce<Mean>;

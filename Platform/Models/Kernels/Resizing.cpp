@@ -3,13 +3,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fmt/format.h>
 
 namespace platform::network {
 namespace {
 
-/// The size that a dimension gets. The program's own word counts before its factor, which is
-/// rounded: 2.500004 stands for 65/26.
-std::int64_t resized(Call& call, const Shape& shape, std::size_t axis, std::string_view factor) {
+/// The size that a dimension gets, by its name or by a factor. The program's own word counts before the
+/// factor, which is rounded: 2.500004 stands for 65/26.
+std::int64_t resized(Call& call, const Shape& shape, std::size_t axis, std::string_view side) {
+    if (const std::string target = fmt::format("target_size_{}", side); call.has(target))
+        return call.integer(target);
+    const std::string factor = fmt::format("scale_factor_{}", side);
     const float size = std::floor(static_cast<float>(shape[axis]) * call.real(factor, 1));
     constexpr float most = 1 << 30;
     if (!(size >= 0 && size < most)) call.refuse("its factor is impossible");
@@ -31,8 +35,9 @@ struct Planes {
         const std::size_t rank = shape.size();
         if (rank < 3) call.refuse("it takes planes with channels");
         count = product(shape, 0, rank - 2), height = shape[rank - 2], width = shape[rank - 1];
-        newHeight = resized(call, x.type.shape, rank - 2, "scale_factor_height");
-        newWidth = resized(call, x.type.shape, rank - 1, "scale_factor_width");
+        newHeight = resized(call, x.type.shape, rank - 2, "height");
+        newWidth = resized(call, x.type.shape, rank - 1, "width");
+        if (newHeight < 0 || newWidth < 0) call.refuse("its size is negative");
         shape[rank - 2] = newHeight, shape[rank - 1] = newWidth;
         if ((height == 0 || width == 0) && result.count() > 0) call.refuse("there is nothing to stretch");
     }
@@ -99,12 +104,9 @@ struct Linear {
     }
 };
 
-Kernel upsampleBilinear(Call& call) {
+Kernel bilinear(Call& call, bool alignsCorners, bool fromCentres) {
     const Planes planes(call);
     if (planes.x.type.kind != Kind::real) call.refuse("\"x\" must hold fractions");
-    const bool alignsCorners = call.boolean("align_corners", true);
-    const bool fromCentres = call.boolean("half_pixel_centers", !alignsCorners);
-    if (alignsCorners && fromCentres) call.refuse("its corners can't be aligned from centres");
     const Linear rows(planes.height, planes.newHeight, alignsCorners, fromCentres),
         columns(planes.width, planes.newWidth, alignsCorners, fromCentres);
     Kernel kernel;
@@ -126,9 +128,26 @@ Kernel upsampleBilinear(Call& call) {
     return kernel;
 }
 
+Kernel upsampleBilinear(Call& call) {
+    const bool alignsCorners = call.boolean("align_corners", true);
+    const bool fromCentres = call.boolean("half_pixel_centers", !alignsCorners);
+    if (alignsCorners && fromCentres) call.refuse("its corners can't be aligned from centres");
+    return bilinear(call, alignsCorners, fromCentres);
+}
+
+Kernel resizeBilinear(Call& call) {
+    const std::string mode = call.text("sampling_mode", "DEFAULT");
+    const bool alignsCorners = mode == "STRICT_ALIGN_CORNERS" || mode == "ALIGN_CORNERS";
+    if (!alignsCorners && mode != "DEFAULT" && mode != "UNALIGN_CORNERS")
+        call.refuse(fmt::format("its mode \"{}\" is unknown", mode));
+    return bilinear(call, alignsCorners, mode == "UNALIGN_CORNERS");
+}
+
 } // namespace
 
 void addResizing(KernelTable& table) {
+    table["resize_bilinear"] = resizeBilinear;
+    table["resize_nearest_neighbor"] = upsampleNearest;
     table["upsample_bilinear"] = upsampleBilinear;
     table["upsample_nearest_neighbor"] = upsampleNearest;
 }

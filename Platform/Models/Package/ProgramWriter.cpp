@@ -278,9 +278,13 @@ private:
     }
 
     void operation(const Message& operation, int depth) {
+        const std::string_view kind = operation.text(1);
+        for (const Message& result : operation.messages(3))
+            if (!result.message(2).has(1))
+                refusePackage(fmt::format("its operation \"{}\" gives something else than tensors", kind),
+                              Reason::unsupported);
         typedNames(operation.messages(3));
         if (operation.has(3)) text_ += " = ";
-        const std::string_view kind = operation.text(1);
         name(kind);
         text_ += '(';
         const char* separator = "";

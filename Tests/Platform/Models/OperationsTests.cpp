@@ -276,6 +276,10 @@ TEST(Operations, Activations) {
          "x fp32 [2, 2, 2] -2 0.5 1 3 0 -1 0.25 40",
          "fp32 [2, 2, 2] 0.253856 1.948154 1.524294 4.500062 1.386294 0.6265234 0.5684355 60"},
         {"thresholded_relu(alpha = fp32(0.5), x = x)", "x fp32 [4] -1 0.25 0.5 2", "fp32 [4] 0 0 0.5 2"},
+        {"clamped_relu(alpha = fp32(0.5), beta = fp32(1), x = x)", "x fp32 [4] -1 0.25 1 2",
+         "fp32 [4] -0.5 0.25 1 1"},
+        {"scaled_tanh(alpha = fp32(2), beta = fp32(0.5), x = x)", "x fp32 [3] -1 0 3",
+         "fp32 [3] -0.92423431 0 1.81029651"},
     });
 }
 
@@ -319,6 +323,7 @@ TEST(Operations, Reductions) {
         {"reduce_log_sum_exp(axes = tensor<int32, [2]>([0, -1]), keep_dims = bool(true), x = x)",
          "x fp32 [2, 3, 2] 1 -2 3 4 5 0.5 7 8 -9 10 11 12", "fp32 [1, 3, 1] 8.313961 10.00338 12.31394"},
         {"reduce_sum(x = x)", "x int32 [4] -7 -3 0 4", "int32 [] -6"},
+        {"reduce_log_sum(axes = tensor<int32, [1]>([0]), x = x)", "x fp32 [2] 1 3", "fp32 [] 1.38629436"},
         {"reduce_log_sum_exp(axes = tensor<int32, [1]>([0]), x = x)", "x fp32 [2] 1000 1000",
          "fp32 [] 1000.693"},
         {"reduce_argmax(axis = int32(1), keep_dims = bool(false), x = x)", "x fp32 [2, 3] 3 1 3 0 5 5",
@@ -418,6 +423,13 @@ TEST(Operations, DataMovement) {
         {"upsample_nearest_neighbor(scale_factor_height = fp32(2.500004), scale_factor_width = fp32(0.7), x "
          "= x)",
          "x int32 [1, 2, 3] 0 1 5 3 4 8", "int32 [1, 5, 2] 0 1 0 1 0 1 3 4 3 4"},
+        {"resize_nearest_neighbor(target_size_height = int32(1), target_size_width = int32(5), x = x)",
+         "x fp32 [1, 2, 2] 1 2 3 4", "fp32 [1, 1, 5] 1 1 1 2 2"},
+        {"resize_bilinear(target_size_height = int32(2), target_size_width = int32(4), x = x)",
+         "x fp32 [1, 2, 2] 0 2 4 8", "fp32 [1, 2, 4] 0 1 2 2 4 6 8 8"},
+        {"resize_bilinear(sampling_mode = string(\"UNALIGN_CORNERS\"), target_size_height = int32(2), "
+         "target_size_width = int32(4), x = x)",
+         "x fp32 [1, 2, 2] 0 2 4 8", "fp32 [1, 2, 4] 0 0.5 1.5 2 4 5 7 8"},
         {"upsample_bilinear(scale_factor_height = int32(2), scale_factor_width = fp32(1.67), x = x)",
          "x fp32 [1, 2, 3] 0 1.5 5 3 4.5 8",
          "fp32 [1, 4, 5] 0 0.75 1.5 3.25 5 1 1.75 2.5 4.25 6 2 2.75 3.5 5.25 7 3 3.75 4.5 6.25 8"},

@@ -61,6 +61,12 @@ std::string named(const std::string& name, const std::string& type) {
     return field(1, name) + field(2, type);
 }
 
+/// One function of one operation.
+std::string programOf(const std::string& operation) {
+    const std::string block = field(3, entry("CoreML7", field(3, operation)));
+    return field(502, field(1, 1) + field(2, entry("main", field(2, std::string("CoreML7")) + block)));
+}
+
 /// y = x + bias, where the bias is optional and 2.5 by itself; one function with a name of its own.
 std::string sumWithDefault() {
     const std::string half(reinterpret_cast<const char*>("\0\0\x20\x40"), 4); // 2.5
@@ -132,6 +138,10 @@ TEST(Packages, AreRefusedForWhatTheyAre) {
         {field(1, 4) + field(202, std::string()), Reason::unsupported, "\"pipeline\""},
         {field(1, 4), Reason::damaged, "no program"},
         {"", Reason::damaged, "no program"},
+        {programOf(field(1, std::string("classify")) + field(3, named("best", field(4, std::string())))),
+         Reason::unsupported, "\"classify\""},
+        {field(2, field(1, named("photo", "") + field(3, field(4, std::string())))) + field(502, field(1, 1)),
+         Reason::unsupported, "\"photo\""},
         {"version https://git-lfs.github.com/spec/v1\n", Reason::damaged, "model file"},
     };
     for (const auto& [model, reason, text] : cases) {

@@ -47,7 +47,10 @@ void RescoringPass::collectSpotterAnchoredCandidates() {
             !seen.emplace(detection.term.textLowercased, span).second)
             continue;
         const Phrase& words = phrase(span.begin, length);
-        if (readsAsVocabulary(*term, words) || rescorer_.isVocabulary(words.normalized)) continue;
+        // Live text may begin with the sign behind a word that it left to the window before.
+        if (words.normalized.empty() || readsAsVocabulary(*term, words) ||
+            rescorer_.isVocabulary(words.normalized))
+            continue;
         bool isCommon = true;
         for (int i = span.begin; i < span.end; ++i) isCommon &= Rescoring::isStopword(phrase(i).normalized);
         if (isCommon) continue;

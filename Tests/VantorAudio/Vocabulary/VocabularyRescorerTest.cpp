@@ -233,6 +233,10 @@ TEST_F(RescoringTest, WhatWasMisheardGivesWayToWhatWasSaid) {
     // A term without letters takes nobody's place, even when it is heard.
     EXPECT_FALSE(
         rescorer(termsOf({"   "})).ctcTokenRescore("", transcript, comparison(say({"   "}))).wasModified);
+    // Nor does a term take the place of a sign: live text may begin with one, behind a word said before.
+    EXPECT_FALSE(rescorer(termsOf({"message"}))
+                     .ctcTokenRescore("", tokens({".", "please"}), comparison(say({"message", "please"})))
+                     .wasModified);
 }
 
 TEST_F(RescoringTest, EveryProposalIsAccountedFor) {

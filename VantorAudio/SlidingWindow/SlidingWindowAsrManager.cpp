@@ -2,6 +2,7 @@
 
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/Numbers.h"
+#include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Transducer/WindowSeam.h"
@@ -60,7 +61,8 @@ void SlidingWindowAsrManager::configureVocabularyBoosting(
     const VocabularyBoostingSession::Thresholds& thresholds) {
     configureVocabularyBoosting(makeVocabularyBoosting(
         vocabulary, models, config.value_or(VocabularyRescorer::Config::standard()), thresholds));
-    logger().info(fmt::format("Vocabulary boosting configured with {} terms", vocabulary.terms.size()));
+    logger().info(fmt::format("Vocabulary boosting configured with {} terms (isLargeVocab: {})",
+                              vocabulary.terms.size(), vocabulary.terms.size() > 10));
 }
 
 void SlidingWindowAsrManager::configureVocabularyBoosting(VocabularyBoosting boosting) {
@@ -94,9 +96,11 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
     endTask();
     const OperationGate::Turn work(work_);
     job_ = {};
+    job_.firstSample = nextCenter_;
     job_.decoderState.emplace(recognizer->decoderLayerCount());
     revisions_.beginJob();
     std::lock_guard lock(mutex_);
+    job_.firstCharacter = transcript_.whole().size();
     source_ = source;
     // The stream lasts until it is finished or cancelled, whatever becomes of the task that starts it.
     task_ = platform::Task<>([this, queue = queue_] { recognize(queue); }, platform::Cancellation());
@@ -126,13 +130,10 @@ void SlidingWindowAsrManager::recognize(AudioQueue queue) {
     try {
         while (const auto buffer = queue.next()) {
             takeIn(*buffer);
-            const OperationGate::Turn turn(work_);
-            processCompleteWindows();
+            processWindows(false);
         }
-        const OperationGate::Turn turn(work_);
         audio_.finishSignal();
-        processCompleteWindows();
-        flushRemainingAudio();
+        processWindows(true);
     } catch (const CancellationError&) {
         revisions_.fail(std::current_exception());
         throw;
@@ -149,30 +150,32 @@ void SlidingWindowAsrManager::takeIn(const platform::AVAudioPCMBuffer& buffer) {
         const auto wrapped = SlidingWindowAsrError::audioBufferProcessingFailed(error);
         revisions_.fail(std::current_exception());
         logger().error(fmt::format("Audio buffer processing error: {}", wrapped.what()));
-        job_.lastError = wrapped;
+        recoverFrom(wrapped);
     }
 }
 
-void SlidingWindowAsrManager::processCompleteWindows() {
-    const std::int64_t chunk = samples(config_.chunkSeconds);
-    const std::int64_t right = samples(config_.rightContextSeconds);
-    while (audio_.end() >= nextCenter_ + chunk + right) {
-        const std::int64_t end = nextCenter_ + chunk + right;
-        process({.range = {std::max<std::int64_t>(0, nextCenter_ - samples(config_.leftContextSeconds)), end},
-                 .center = {nextCenter_, nextCenter_ + chunk}});
+/// Between two windows others have their turn.
+void SlidingWindowAsrManager::processWindows(bool isFinal) {
+    while (true) {
+        const OperationGate::Turn turn(work_);
+        const auto window = nextWindow(isFinal);
+        if (!window) return;
+        process(*window);
     }
 }
 
-void SlidingWindowAsrManager::flushRemainingAudio() {
-    const std::int64_t chunk = samples(config_.chunkSeconds), left = samples(config_.leftContextSeconds);
-    const std::int64_t total = audio_.end();
-    while (nextCenter_ < total) {
-        const std::int64_t end = std::min(nextCenter_ + chunk, total);
-        std::int64_t start = std::max<std::int64_t>(0, nextCenter_ - left);
-        // The last window is as long as the others, if there is enough sound.
-        if (end == total) start = std::min(start, std::max<std::int64_t>(0, end - chunk - left));
-        process({.range = {start, end}, .center = {nextCenter_, end}, .isLast = end == total});
+std::optional<SlidingWindowAsrManager::Window> SlidingWindowAsrManager::nextWindow(bool isFinal) const {
+    const std::int64_t chunk = samples(config_.chunkSeconds), total = audio_.end();
+    SampleRange center{nextCenter_, nextCenter_ + chunk};
+    std::int64_t end = center.end + samples(config_.rightContextSeconds);
+    const bool isComplete = end <= total;
+    if (!isComplete) {
+        if (!isFinal || center.begin >= total) return std::nullopt;
+        end = center.end = std::min(center.end, total); // no sound ahead
     }
+    // The last window is as long as the others, if there is enough sound.
+    const std::int64_t start = center.end - chunk - samples(config_.leftContextSeconds);
+    return Window{{std::max(job_.firstSample, start), end}, center, !isComplete && end == total};
 }
 
 /// Decodes a window and moves on, also when it fails; not when the stream is cancelled.
@@ -184,17 +187,28 @@ void SlidingWindowAsrManager::process(const Window& window) {
         throw;
     } catch (const std::exception& error) {
         revisions_.fail(std::current_exception());
-        ++job_.failedWindows;
-        job_.lastError = SlidingWindowAsrError::modelProcessingFailed(error);
-        logger().error(fmt::format("Model processing error (window failure #{}): {}", job_.failedWindows,
-                                   job_.lastError->what()));
-        if (const auto recognizer = this->recognizer()) {
-            job_.decoderState.emplace(recognizer->decoderLayerCount());
-            logger().info("Successfully reset decoder state during error recovery");
-        }
+        const auto wrapped = SlidingWindowAsrError::modelProcessingFailed(error);
+        logger().error(fmt::format("Model processing error (window failure #{}): {}", ++job_.failedWindows,
+                                   wrapped.what()));
+        recoverFrom(wrapped);
     }
     nextCenter_ = window.center.end;
     audio_.release(nextCenter_ - samples(config_.leftContextSeconds) - samples(config_.chunkSeconds));
+}
+
+/// So that the stream can go on.
+void SlidingWindowAsrManager::recoverFrom(const SlidingWindowAsrError& error) {
+    job_.lastError = error;
+    logger().warning(fmt::format("Attempting error recovery for: {}", error.what()));
+    if (error.kind == SlidingWindowAsrError::Case::audioBufferProcessingFailed) {
+        logger().info("Recovering from audio buffer error");
+        return;
+    }
+    logger().info("Recovering from model processing error - resetting decoder state");
+    if (const auto recognizer = this->recognizer()) {
+        job_.decoderState.emplace(recognizer->decoderLayerCount());
+        logger().info("Successfully reset decoder state during error recovery");
+    }
 }
 
 struct SlidingWindowAsrManager::Rendered {
@@ -289,13 +303,18 @@ void SlidingWindowAsrManager::decode(const Window& window) {
         addition = transcript.joinMidWord(
             addition, heard.text, recognizer->convertTokensToText(retained.subspan(std::size_t(lastWord))));
     }
-    if (isConfirmed)
+    const std::string confidence = shortest(heard.confidence),
+                      context = platform::numbers::fixed(receivedSeconds, 1);
+    if (isConfirmed) {
         transcript.confirm(addition);
-    else
+        logger().debug(fmt::format("CONFIRMED ({}, {}s context): promoted to confirmed; new volatile '{}'",
+                                   confidence, context, addition));
+    } else {
         transcript.append(addition);
-    logger().debug(fmt::format("{} ({}, {}s context): '{}'", isConfirmed ? "CONFIRMED" : "VOLATILE",
-                               shortest(heard.confidence), platform::numbers::fixed(receivedSeconds, 1),
-                               addition));
+        logger().debug(fmt::format(
+            "VOLATILE ({}): {} - updated volatile '{}'", confidence,
+            hasContext ? "low confidence" : fmt::format("insufficient context ({}s)", context), addition));
+    }
     job_.lastRendering = {renderedLastWord(heard.text, rendered.result.text, rendered.replacements),
                           rendered.replacements};
     {
@@ -373,7 +392,8 @@ std::string SlidingWindowAsrManager::finalText() {
     std::lock_guard lock(mutex_);
     if (!boosting_ && recognizer_ && !job_.tokens.empty())
         return recognizer_->convertTokensToText(job_.tokens);
-    return transcript_.whole();
+    const std::string text = transcript_.whole().erase(0, job_.firstCharacter);
+    return std::string(platform::text::trimmedStart(text, platform::text::Space::blanks));
 }
 
 void SlidingWindowAsrManager::reset() {

@@ -53,12 +53,13 @@ public:
     void configureVocabularyBoosting(VocabularyBoosting boosting);
 
     /// Throws SlidingWindowAsrError `invalidConfiguration`, and ASRError `notInitialized` without models. A
-    /// stream that runs ends; the new one goes on behind it, unless `reset` was called.
+    /// stream that runs ends, and the new one takes what it hasn't heard yet. Without a `reset` the
+    /// transcripts go on behind it.
     void startStreaming(AudioSource source);
     /// Sound of any format. Before a start it waits.
     void streamAudio(const platform::AVAudioPCMBuffer& buffer);
-    /// Decodes what is left and returns the whole text. Throws SlidingWindowAsrError when nothing could be
-    /// decoded.
+    /// Decodes what is left and returns the stream's whole text. Throws SlidingWindowAsrError when nothing
+    /// could be decoded.
     std::string finish();
     /// Forgets text and sound, and keeps the models.
     void reset();
@@ -83,6 +84,8 @@ private:
 
     /// What the windows of a stream hand on.
     struct Job {
+        std::int64_t firstSample = 0;   ///< what is before it was another stream's
+        std::size_t firstCharacter = 0; ///< of the transcript; the same
         std::optional<TdtDecoderState> decoderState;
         std::vector<int> tokens;
         std::vector<int> timestamps; ///< frames of the stream; -1: unknown
@@ -102,12 +105,12 @@ private:
     void endTask();
     void recognize(AudioQueue queue);
     void takeIn(const platform::AVAudioPCMBuffer& buffer);
-    void processCompleteWindows();
-    void flushRemainingAudio();
+    std::optional<Window> nextWindow(bool isFinal) const;
+    void processWindows(bool isFinal);
     void process(const Window& window);
+    void recoverFrom(const SlidingWindowAsrError& error);
     void decode(const Window& window);
     Rendered render(const ASRResult& heard, const DecodedTokens& tokens, std::span<const float> samples);
-    void fail(SlidingWindowAsrError error, std::exception_ptr cause);
     std::string finalText();
     std::shared_ptr<AsrManager> recognizer() const;
 

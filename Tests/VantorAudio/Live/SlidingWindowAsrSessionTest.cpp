@@ -67,4 +67,13 @@ TEST(SlidingWindowAsrManager, PutsTheUsersTermsIntoTheLiveText) {
     const auto update = updates.next();
     ASSERT_TRUE(update && update->ctcAppliedTerms);
     EXPECT_THAT(*update->ctcAppliedTerms, testing::Contains("Tuesday"));
+
+    // Another stream has a text of its own, also without a reset.
+    for (const char* name : {"en-meeting.wav", "en-report.wav"}) {
+        recognizer.startStreaming(AudioSource::system);
+        recognizer.streamAudio(recording(name));
+        EXPECT_EQ(recognizer.finish(), spoken(name));
+        recognizer.configureVocabularyBoosting(VocabularyBoosting());
+    }
+    EXPECT_EQ(recognizer.volatileTranscript(), spoken("en-report.wav"));
 }

@@ -202,6 +202,23 @@ TEST(SlidingWindowAsrManager, HearsOneStreamAfterAnother) {
     EXPECT_THROW(finishing.value(), platform::CancellationError);
 }
 
+TEST(SlidingWindowAsrManager, ForgetsBetweenTwoWindowsOfOneBuffer) {
+    SilentNetworks networks;
+    SlidingWindowAsrManager recognizer({});
+    recognizer.loadModels(networks.models());
+    std::atomic<int> windows = 0;
+    networks.onWindow = [&] {
+        ++windows;
+        platform::sleepSeconds(0.02);
+    };
+    recognizer.startStreaming(AudioSource::microphone);
+    recognizer.streamAudio(bufferOf(std::vector<float>(100 * 11 * 16000)));
+    while (windows == 0) platform::sleepSeconds(0.001);
+    recognizer.reset();
+    EXPECT_EQ(recognizer.finish(), "");
+    EXPECT_LT(windows, 99);
+}
+
 TEST(SlidingWindowAsrManager, RefusesWindowsThatCantBe) {
     SilentNetworks networks;
     const auto refusal = [&](const SlidingWindowAsrConfig& config) -> std::string {

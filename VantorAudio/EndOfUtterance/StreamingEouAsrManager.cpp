@@ -36,6 +36,7 @@ constexpr RnntDecoder::Settings decoderSettings{
 
 StreamingEouModels StreamingEouModels::load(const Path& folder,
                                             const platform::MLModelConfiguration& configuration) {
+    logger().info("Loading CoreML models from " + folder.string() + "...");
     const auto model = [&](const char* name) { return platform::MLModel(folder / name, configuration); };
     StreamingEouModels models{
         model(names::encoderFile), {model(names::decoderFile), model(names::jointFile)}, {}};
@@ -83,7 +84,6 @@ void StreamingEouAsrManager::loadModels(const std::optional<Path>& directory,
 
 void StreamingEouAsrManager::loadModelsFrom(const Path& folder) {
     const OperationGate::Turn turn(gate_);
-    logger().info("Loading CoreML models from " + folder.string() + "...");
     begin(StreamingEouModels::load(folder, configuration_));
 }
 
@@ -207,6 +207,11 @@ void StreamingEouAsrManager::resetStream() {
     heard_ = {};
     eouDetected_ = false;
     debugFeatureBuffer_.clear();
+}
+
+void StreamingEouAsrManager::unload() {
+    loaded_.reset();
+    logger().info("StreamingEouAsrManager resources cleaned up");
 }
 
 void StreamingEouAsrManager::injectSilence(double seconds) {

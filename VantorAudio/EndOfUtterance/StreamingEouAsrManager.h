@@ -87,7 +87,7 @@ private:
     Announcement decode(const Window& window, std::vector<float> samples) override;
     std::string finishedText() override;
     void resetStream() override;
-    void unload() override { loaded_.reset(); }
+    void unload() override;
 
     void begin(StreamingEouModels models);
     bool confirmsEndOfUtterance(bool hasTokens, bool reported);

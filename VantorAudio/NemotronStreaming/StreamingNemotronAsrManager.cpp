@@ -107,6 +107,7 @@ void StreamingNemotronAsrManager::begin(StreamingNemotronModels models) {
     config.requireUsable();
     const RnntDecoder decoder(models.decoder, decoderSettings(config));
     State state = initialState(config, decoder);
+    if (loaded_) state.frames = loaded_->state.frames; // the text goes on, and so do its times
 
     // An encoder may load and yet give nothing but zeros.
     const MLMultiArray probe({1, config.melFeatures, config.totalMelFrames}, MLMultiArrayDataType::float32);
@@ -221,6 +222,11 @@ StreamingNemotronAsrManager::TimedText StreamingNemotronAsrManager::finishWithTo
 std::vector<TokenTiming> StreamingNemotronAsrManager::getTokenTimings() const {
     std::lock_guard lock(heardMutex_);
     return tokenTimings_;
+}
+
+void StreamingNemotronAsrManager::unload() {
+    loaded_.reset();
+    logger().info("StreamingNemotronAsrManager resources cleaned up");
 }
 
 void StreamingNemotronAsrManager::resetStream() {

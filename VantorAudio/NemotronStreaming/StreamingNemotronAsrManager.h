@@ -79,7 +79,7 @@ private:
     Announcement decode(const Window& window, std::vector<float> samples) override;
     std::string finishedText() override;
     void resetStream() override;
-    void unload() override { loaded_.reset(); }
+    void unload() override;
 
     void begin(StreamingNemotronModels models);
     static State initialState(const NemotronStreamingConfig& config, const RnntDecoder& decoder);

@@ -217,6 +217,11 @@ void StreamingUnifiedAsrManager::resetStream() {
     pendingReplacements_.clear();
 }
 
+void StreamingUnifiedAsrManager::unload() {
+    engine_.reset();
+    logger().info("StreamingUnifiedAsrManager resources cleaned up");
+}
+
 std::vector<TokenTiming> StreamingUnifiedAsrManager::consumeTokenTimings() {
     std::lock_guard lock(heardMutex_);
     return std::exchange(pendingTokenTimings_, {});

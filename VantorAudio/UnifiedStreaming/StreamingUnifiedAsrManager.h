@@ -50,7 +50,7 @@ private:
     Announcement decode(const Window& window, std::vector<float> samples) override;
     void windowsDecoded(bool isFinal) override;
     void resetStream() override;
-    void unload() override { engine_.reset(); }
+    void unload() override;
 
     void begin(UnifiedModels models);
     Announcement decodePlanned(const std::vector<float>& samples);

@@ -87,6 +87,11 @@ std::string UnifiedAsrManager::finish() {
     return text;
 }
 
+void UnifiedAsrManager::unload() {
+    engine_.reset();
+    logger().info("UnifiedAsrManager resources cleaned up");
+}
+
 std::string UnifiedAsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer) {
     return transcribe(AudioConverter().resampleBuffer(buffer));
 }
@@ -95,6 +100,12 @@ ASRResult UnifiedAsrManager::transcribeDetailed(std::span<const float> samples) 
     const OperationGate::Turn turn(gate_);
     requireLoaded();
     return transcribeAll(samples);
+}
+
+UnifiedAsrManager::TranscriptionWithTimings
+UnifiedAsrManager::transcribeWithTimings(std::span<const float> samples) {
+    const ASRResult result = transcribeDetailed(samples);
+    return {result.text, *result.tokenTimings};
 }
 
 ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {

@@ -52,13 +52,18 @@ public:
     std::string transcribe(const platform::AVAudioPCMBuffer& buffer);
     /// With the time of each token, as it was heard, whatever the user's vocabulary made of it.
     ASRResult transcribeDetailed(std::span<const float> samples);
+    struct TranscriptionWithTimings {
+        std::string text;
+        std::vector<TokenTiming> tokenTimings;
+    };
+    TranscriptionWithTimings transcribeWithTimings(std::span<const float> samples);
 
 private:
     void requireLoaded() const override;
     std::optional<Window> nextWindow(std::int64_t, bool) override { return std::nullopt; }
     Announcement decode(const Window&, std::vector<float>) override { return {}; }
     void resetStream() override {}
-    void unload() override { engine_.reset(); }
+    void unload() override;
 
     void begin(UnifiedModels models);
     ASRResult transcribeAll(std::span<const float> samples);

@@ -273,7 +273,11 @@ TEST(StreamingNemotronAsrManager, TimesItsTokensAndShowsItsFrames) {
     ASSERT_EQ(timings.size(), 2u);
     EXPECT_NEAR(timings[1].startTime, 2.48, 1e-9);
     EXPECT_NEAR(timings[1].endTime, 2.56, 1e-9);
-    EXPECT_THAT(offsets, ElementsAre(0, 28));
+    // Models that are loaded in the middle go on with the times.
+    recognizer.loadModels(nemotronModels(networks, config));
+    recognizer.appendAudio(bufferOf(std::vector<float>(35840)));
+    recognizer.processBufferedAudio();
+    EXPECT_THAT(offsets, ElementsAre(0, 28, 56));
 
     // Sizes that no chunk can have, and an encoder that computes nothing.
     config.chunkMelFrames = 0;

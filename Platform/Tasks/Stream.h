@@ -20,7 +20,7 @@ public:
         std::lock_guard lock(state_->mutex);
         if (state_->ended) return false;
         state_->values.push_back(std::move(value));
-        state_->changed.notify_one();
+        state_->changed.notify_all(); // the first to wake may have been cancelled, and leave it
         return true;
     }
     /// What was pushed before is still delivered. Only the first end counts.

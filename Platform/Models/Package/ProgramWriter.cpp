@@ -115,7 +115,7 @@ private:
         };
         const auto belongs = [&](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '.'; };
         if (name.empty() || !isLetter(name.front()) || !std::ranges::all_of(name, belongs))
-            refusePackage("\"" + std::string(name) + "\" is no name");
+            refusePackage(fmt::format("\"{}\" is no name", name));
         text_ += name;
     }
 
@@ -302,7 +302,7 @@ private:
             {"cond", {"_true_fn", "_false_fn"}}, {"while_loop", {"_cond", "_body"}}};
         const auto names = blockNames.find(kind);
         if (blocks.size() != (names == blockNames.end() ? 0 : names->second.size()))
-            refusePackage("\"" + std::string(kind) + "\" has other blocks than it should");
+            refusePackage(fmt::format("\"{}\" has other blocks than it should", kind));
         for (std::size_t i = 0; i < blocks.size(); ++i) {
             begin(names->second[i]);
             if (blocks[i].has(1)) {

@@ -3,6 +3,7 @@
 #include "Lavena/Model/DesktopEntry.h"
 #include "Lavena/Model/LoginItem.h"
 #include "Lavena/Shell/AppDelegate.h"
+#include "Lavena/Shell/LostDisplay.h"
 #include "Lavena/Shell/QtMainLoop.h"
 #include "Lavena/Shell/SetupSnapshots.h"
 #include "Lavena/Texts/L.h"
@@ -117,10 +118,12 @@ int main(int count, char** arguments) {
                         request->shown();
                     });
                 });
+            whenDisplayIsLost([&] { delegate->quitWithoutDisplay(loop); });
             if (snapshots) takeSetupSnapshots(*delegate, loop, *snapshots);
             delegate->launch(application.arguments().contains(plain(LoginItem::argument)));
             status = application.exec();
             isRelaunching = delegate->isRelaunching();
+            whenDisplayIsLost(nullptr);
             if (place) place->stopAnswering();
         }
     }

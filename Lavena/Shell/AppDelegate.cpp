@@ -5,6 +5,7 @@
 #include "Lavena/Model/Background.h"
 #include "Lavena/Shell/MenuBarLabel.h"
 #include "Lavena/Shell/MenuContent.h"
+#include "Lavena/Shell/QtMainLoop.h"
 #include "Lavena/Texts/L.h"
 #include "Lavena/Window/MainWindow.h"
 #include "Platform/Desktop/Notifications.h"
@@ -18,6 +19,9 @@
 #include <QEvent>
 #include <QFileDialog>
 #include <QSessionManager>
+
+#include <chrono>
+#include <thread>
 
 namespace lavena {
 
@@ -126,6 +130,17 @@ bool AppDelegate::eventFilter(QObject* object, QEvent* event) {
     event->ignore();
     mailbox_->post([this] { quit(Quitting::By::user); }); // whoever sent it waits for no answer of the user's
     return true;
+}
+
+void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::duration<double> speakersLimit(Quitting::speakersLimitSeconds);
+    quit(Quitting::By::system);
+    for (auto idleSince = Clock::now(); !quitting_.isDone() && Clock::now() - idleSince < speakersLimit;) {
+        loop.runPosted();
+        if (!model_.state().recording.isIdle()) idleSince = Clock::now();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
 }
 
 /// The session goes on with its end when this returns.

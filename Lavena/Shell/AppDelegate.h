@@ -16,6 +16,7 @@ class MainWindow;
 class Mailbox;
 class MenuBarLabel;
 class MenuContent;
+class QtMainLoop;
 
 /// The application between its start and its end: one model, one icon in the tray, one window, and whoever
 /// wants to see that or asks it to end. Lives on the application's main loop.
@@ -32,6 +33,8 @@ public:
     void openPanel(const std::string& activationToken = {});
     void quit(Quitting::By by) { quitting_.request(by); }
     bool isQuitting() const { return quitting_.isUnderWay(); }
+    /// Quits without Qt's loop, as far as that goes: returns when nothing would be lost any more.
+    void quitWithoutDisplay(QtMainLoop& loop);
     /// Whether the program is to start again once it has ended.
     bool isRelaunching() const { return isRelaunching_; }
 

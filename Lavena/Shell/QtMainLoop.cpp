@@ -1,5 +1,6 @@
 #include "Lavena/Shell/QtMainLoop.h"
 
+#include <QCoreApplication>
 #include <QTimer>
 
 #include <algorithm>
@@ -19,5 +20,7 @@ void QtMainLoop::after(double seconds, std::function<void()> function) {
                            function);
     });
 }
+
+void QtMainLoop::runPosted() { QCoreApplication::sendPostedEvents(&receiver_); }
 
 } // namespace lavena

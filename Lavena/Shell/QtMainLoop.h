@@ -11,6 +11,8 @@ class QtMainLoop : public platform::MainLoop {
 public:
     void post(std::function<void()> function) override;
     void after(double seconds, std::function<void()> function) override;
+    /// Runs what has been posted, where Qt's own loop can't. What is to come after a time doesn't.
+    void runPosted();
 
 private:
     QObject receiver_;

@@ -30,6 +30,7 @@ public:
     /// Whether the end begins with this request. Those that come later change nothing.
     bool request(By by);
     bool isUnderWay() const { return isUnderWay_; }
+    bool isDone() const { return !end_; }
 
     /// How long the end waits for the speakers of a long meeting on a slow computer. Less than a new start
     /// waits for that end.

@@ -1,4 +1,5 @@
 #include "LavenaAudio/AudioFileReader.h"
+#include "LavenaCore/Storage/TranscriptStore.h"
 #include "Tests/Lavena/OffscreenApplication.h"
 #include "Tests/Lavena/Panel.h"
 #include "Tests/Lavena/ScreenReader.h"
@@ -48,7 +49,17 @@ echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"typ
                 [&] { return reader.text().find(text) != std::string::npos; });
     }
 
-    const test::VirtualDisplay display;
+    /// Ready to write down what is said.
+    std::unique_ptr<ChildProcess> start() {
+        auto program = std::make_unique<ChildProcess>(lavena.options({}));
+        waitFor("the icon", [&] { return panel.hasIcon(); });
+        waitFor("the speech model", [&] {
+            return !panel.menu().contains("Preparing the model. The first time this can take a few minutes.");
+        });
+        return program;
+    }
+
+    std::optional<test::VirtualDisplay> display{std::in_place};
     const test::PrivateSessionBus bus;
     test::PrivateSoundServer sound;
     QApplication& application = test::offscreenApplication();
@@ -60,12 +71,8 @@ echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"typ
 
 TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
-    auto program = std::make_unique<ChildProcess>(lavena.options({}));
-    waitFor("the icon", [&] { return panel.hasIcon(); });
+    auto program = start();
     EXPECT_EQ(panel.toolTip(), "Lavena");
-    waitFor("the speech model", [&] {
-        return !panel.menu().contains("Preparing the model. The first time this can take a few minutes.");
-    });
 
     {
         const auto call = sound.record("zoom");
@@ -98,6 +105,24 @@ TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
     waitForText("Speaker 2");
     EXPECT_THAT(reader.text(),
                 AllOf(HasSubstr("We have five days."), HasSubstr("Please finish the report next week.")));
+}
+
+/// As some desktops take it away at the end of a session.
+TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
+    const auto microphone = sound.plugInMicrophone("desk", 16'000);
+    const auto program = start();
+    const auto call = sound.record("zoom");
+    waitForText("Stop transcription");
+    auto voices = lavena::AudioFileReader::samples(test::resources() / "voices-mini/meetings/meeting1.flac");
+    voices.resize(11 * 16'000);
+    sound.play(voices, 16'000, "zoom")->wait();
+    display.reset();
+    EXPECT_EQ(program->waitFor(60), (ChildProcess::Exit{1, 0}));
+
+    lavena::TranscriptStore store(lavena.data / "lavena.sqlite");
+    const auto meeting = store.meetings(1).at(0);
+    EXPECT_TRUE(meeting.endedAt);
+    EXPECT_THAT(store.segments(meeting.id).back().text, HasSubstr("Please call Peter."));
 }
 
 } // namespace

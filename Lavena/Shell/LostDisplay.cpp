@@ -1,0 +1,54 @@
+#include "Lavena/Shell/LostDisplay.h"
+
+#include <QCoreApplication>
+#include <QString>
+#include <QThread>
+
+#include <condition_variable>
+#include <mutex>
+#include <utility>
+
+namespace lavena {
+
+namespace {
+
+std::mutex mutex;
+std::condition_variable changed;
+std::function<void()> onLoss;
+bool isAwaited = false; ///< until the function has returned, or is wanted no more
+QtMessageHandler write;
+
+void await(std::function<void()> function) {
+    const std::lock_guard lock(mutex);
+    isAwaited = bool(function);
+    onLoss = std::move(function);
+    changed.notify_all();
+}
+
+void callOnMainThread() {
+    std::unique_lock lock(mutex);
+    const auto call = std::exchange(onLoss, nullptr);
+    lock.unlock();
+    if (!call) return;
+    call();
+    await(nullptr);
+}
+
+/// Qt tells nobody but its log, from any thread, which then ends the program.
+void handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    write(type, context, text);
+    if (!text.contains("connection broke") || !qApp) return;
+    if (QThread::currentThread() == qApp->thread()) return callOnMainThread();
+    QMetaObject::invokeMethod(qApp, callOnMainThread, Qt::QueuedConnection);
+    std::unique_lock lock(mutex);
+    changed.wait(lock, [] { return !isAwaited; });
+}
+
+} // namespace
+
+void whenDisplayIsLost(std::function<void()> function) {
+    await(std::move(function));
+    if (!write) write = qInstallMessageHandler(handle);
+}
+
+} // namespace lavena

@@ -43,10 +43,16 @@ bool isComplete(const AsrModels* models) {
 AsrManager::AsrManager(const ASRConfig& config) : config_(config.corrected()) {}
 
 AsrManager::AsrManager(const ASRConfig& config, AsrModels models) : AsrManager(config) {
-    loadModels(std::move(models));
+    setModels(std::move(models));
 }
 
 void AsrManager::loadModels(AsrModels models) {
+    logger().info("Loading AsrManager with provided models");
+    setModels(std::move(models));
+    logger().info("AsrManager loaded successfully with provided models");
+}
+
+void AsrManager::setModels(AsrModels models) {
     auto text = std::make_shared<const Text>(
         Text{models.vocabulary, ASRConstants::punctuationTokenIds(models.vocabulary)});
     Loaded loaded{std::make_shared<const AsrModels>(std::move(models)), std::move(text)};
@@ -56,7 +62,6 @@ void AsrManager::loadModels(AsrModels models) {
     }
     sharedMLArrayCache().prewarm(
         {{{1, ASRConstants::maxModelSamples}, platform::MLMultiArrayDataType::float32}});
-    logger().info("AsrManager loaded successfully with provided models");
 }
 
 void AsrManager::cleanup() {
@@ -124,12 +129,12 @@ void AsrManager::requireLength(std::int64_t sampleCount) const {
 
 ASRResult AsrManager::transcribe(std::vector<float> samples, TdtDecoderState& state,
                                  std::optional<Language> language) const {
-    const Loaded all = requireLoaded();
     const std::int64_t count = std::int64_t(samples.size());
-    requireLength(count);
     const double start = steadySeconds();
     if (count > ASRConstants::maxModelSamples)
         return transcribeLong(std::make_shared<ArrayAudioSampleSource>(std::move(samples)), start, language);
+    const Loaded all = requireLoaded();
+    requireLength(count);
 
     const std::int64_t aligned =
         ASRConstants::calculateEncoderFrames(count) * ASRConstants::samplesPerEncoderFrame;
@@ -170,6 +175,7 @@ ASRResult AsrManager::transcribeLong(std::shared_ptr<const AudioSampleSource> so
     const std::int64_t count = source->sampleCount();
     const ChunkProcessor processor{.sampleSource = std::move(source), .totalSamples = count};
     const auto process = [&] {
+        requireLoaded();
         return processor.process(
             *this, startSeconds, [this](double fraction) { progressEmitter_.report(fraction); }, language);
     };

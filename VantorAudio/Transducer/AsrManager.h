@@ -147,6 +147,7 @@ private:
         std::shared_ptr<const AsrModels> models;
         std::shared_ptr<const Text> text = std::make_shared<Text>();
     };
+    void setModels(AsrModels models);
     Loaded loaded() const;
     /// Throws `notInitialized` unless all models are there.
     Loaded requireLoaded() const;

@@ -190,7 +190,12 @@ AsrManager::Inference AsrManager::infer(const Loaded& loaded, const Window& wind
                                         TdtWindowPlacement placement) const {
     const AsrModelVersionInfo& version = versionInfo(loaded.models->version);
     if (placement.language && !version.isV3Family) {
-        logger().debug(fmt::format("Ignoring `language` hint: the loaded model is {}.", version.name));
+        logger().debug(loaded.models->version == AsrModelVersion::tdtJa
+                           ? "Ignoring `language` hint for tdtJa: TokenLanguageFilter currently supports "
+                             "Latin/Cyrillic only; Japanese output is always kept."
+                           : fmt::format("Ignoring `language` hint: script filtering requires the v3 joint "
+                                         "decoder; loaded model is {}.",
+                                         version.name));
         placement.language.reset();
     }
     const Pass pass(*loaded.models, loaded.text->vocabulary, loaded.text->punctuationTokenIds, config_);

@@ -55,14 +55,14 @@ ModelSpec encoderOf(const AsrModels::Options& options, MLComputeUnits units) {
             options.encoderComputeUnits.value_or(units)};
 }
 
-/// Preprocessor, prediction network, joint, and the encoder unless the preprocessor holds it.
+/// Preprocessor, the encoder unless the preprocessor holds it, prediction network and joint.
 std::vector<ModelSpec> modelsOf(const AsrModels::Options& options, MLComputeUnits units) {
     const AsrModelVersionInfo& version = versionInfo(options.version);
-    std::vector<ModelSpec> models{
-        {"Preprocessor", names::preprocessorFile, version.hasFusedEncoder ? units : MLComputeUnits::cpuOnly},
-        {"Decoder", version.decoderFile, units},
-        {"Joint", version.jointFile, units}};
+    const MLComputeUnits first = version.hasFusedEncoder ? units : MLComputeUnits::cpuOnly;
+    std::vector<ModelSpec> models{{"Preprocessor", names::preprocessorFile, first}};
     if (!version.hasFusedEncoder) models.push_back(encoderOf(options, units));
+    models.push_back({"Decoder", version.decoderFile, units});
+    models.push_back({"Joint", version.jointFile, units});
     return models;
 }
 
@@ -86,12 +86,12 @@ AsrModels assemble(const AsrModels::Options& options, const std::function<MLMode
     std::vector<MLModel> opened;
     for (const ModelSpec& model : modelsOf(options, configuration.computeUnits))
         opened.push_back(open(model));
-    const MLModel &decoder = opened[1], &joint = opened[2];
+    const MLModel &decoder = opened.end()[-2], &joint = opened.back();
     const std::int64_t width = ASRConstants::decoderHiddenSize;
     requireInput(decoder, version.decoderFile, "h_in", {version.decoderLayers, 1, width});
     requireInput(joint, version.jointFile, "encoder_step", {1, version.encoderHiddenSize, 1});
     requireInput(joint, version.jointFile, "decoder_step", {1, width, 1});
-    return {.encoder = version.hasFusedEncoder ? std::nullopt : std::optional(opened[3]),
+    return {.encoder = version.hasFusedEncoder ? std::nullopt : std::optional(opened[1]),
             .preprocessor = opened[0],
             .decoder = decoder,
             .joint = joint,
@@ -131,6 +131,20 @@ TokenPieces parseVocabulary(const Path& file) {
     if (!pieces) throw AsrModelsError::loadingFailed("Vocabulary file has unexpected format");
     logger().info(fmt::format("Loaded vocabulary with {} tokens from {}", pieces->size(), file.string()));
     return *pieces;
+}
+
+/// Returns whether files were missing, outdated or not wanted any more.
+bool fetch(ModelHub::Request request, const AsrModels::Options& options, bool force) {
+    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
+    logger().info("Downloading ASR models to: " + folder.string());
+    if (!force && ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)) &&
+        ModelHub::hasFiles(request.repo, folder, requiredFiles(options))) {
+        logger().info("ASR models already present at: " + folder.string());
+        return false;
+    }
+    request.forceDownload = force;
+    ModelHub::ensureFiles(request, requiredFiles(options));
+    return true;
 }
 
 /// The length in frames that an encoder takes.
@@ -282,25 +296,17 @@ bool AsrModels::isModelValid(AsrModelVersion version, ParakeetEncoderPrecision p
 }
 
 Path AsrModels::download(const Options& options, const std::optional<Path>& given, bool force) {
-    ModelHub::Request request = requestFor(options, given);
-    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
-    logger().info("Downloading ASR models to: " + folder.string());
-    if (!force && ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)) &&
-        ModelHub::hasFiles(request.repo, folder, requiredFiles(options))) {
-        logger().info("ASR models already present at: " + folder.string());
-        return folder;
+    const ModelHub::Request request = requestFor(options, given);
+    if (fetch(request, options, force)) {
+        for (const ModelSpec& model : modelsOf(options, defaultConfiguration().computeUnits))
+            ModelHub::loadModels(request, {model.fileName}, model.computeUnits);
+        logger().info("Successfully downloaded ASR models");
     }
-    request.forceDownload = force;
-    ModelHub::ensureFiles(request, requiredFiles(options));
-    request.forceDownload = false;
-    for (const ModelSpec& model : modelsOf(options, defaultConfiguration().computeUnits))
-        ModelHub::loadModels(request, {model.fileName}, model.computeUnits);
-    logger().info("Successfully downloaded ASR models");
-    return folder;
+    return ModelHub::repositoryFolder(request.repo, request.directory);
 }
 
 AsrModels AsrModels::downloadAndLoad(const Options& options, const std::optional<Path>& folder) {
-    ModelHub::ensureFiles(requestFor(options, folder), requiredFiles(options));
+    fetch(requestFor(options, folder), options, false);
     return load(options, folder);
 }
 

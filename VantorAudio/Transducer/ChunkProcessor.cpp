@@ -1,10 +1,13 @@
 #include "VantorAudio/Transducer/ChunkProcessor.h"
 
 #include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Transducer/AsrManager.h"
 #include "VantorAudio/Transducer/Workers.h"
+
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <span>
@@ -129,12 +132,14 @@ HeardTokens ChunkProcessor::decodeWindows(const Job& job) const {
     std::vector<std::optional<WindowFrames>> frames;
     for (const PlannedWindow& window : windows) frames.emplace_back(window.frames());
 
+    const int atOnce = job.recognizer.config().parallelChunkConcurrency;
+    if (atOnce > 1)
+        AppLogger("ChunkProcessor").debug(fmt::format("ChunkProcessor using worker pool of size {}", atOnce));
     std::vector<HeardTokens> heard(windows.size());
-    Workers<HeardTokens> workers(job.recognizer.config().parallelChunkConcurrency,
-                                 [&](std::size_t index, HeardTokens tokens) {
-                                     heard[index] = std::move(tokens);
-                                     job.report(int(index), windows.size(), *frames[index], heard[index]);
-                                 });
+    Workers<HeardTokens> workers(atOnce, [&](std::size_t index, HeardTokens tokens) {
+        heard[index] = std::move(tokens);
+        job.report(int(index), windows.size(), *frames[index], heard[index]);
+    });
     for (const PlannedWindow& window : windows) {
         platform::checkCancellation();
         const auto sound = std::make_shared<const Sound>(read(window.firstSample(), window.audioEnd));

@@ -1,6 +1,7 @@
 #include "VantorAudio/Vocabulary/CtcModels.h"
 
 #include "Platform/Json/Json.h"
+#include "Platform/Models/ComputeUnits.h"
 #include "Platform/System/Files.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
@@ -138,6 +139,11 @@ Path CtcModels::download(CtcModelVariant variant, const std::optional<Path>& giv
 CtcModels CtcModels::loadDirect(const Path& folder, CtcModelVariant variant) {
     logger().info("Loading CTC models directly from: " + folder.string());
     CtcModels models = open(folder, variant, [](double, const char*) {});
+    for (const auto& [name, file] : {std::pair("MelSpectrogram", names::melSpectrogramPath),
+                                     std::pair("AudioEncoder", names::audioEncoderPath)})
+        logger().info(fmt::format("Loaded {} directly from: {}", name, (folder / file).string()));
+    logger().info(fmt::format("CTC encoder loaded with computeUnits: {} (MelSpectrogram: cpuOnly)",
+                              nameOf(models.configuration.computeUnits)));
     logger().info(
         fmt::format("Successfully loaded CTC models directly ({} vocab tokens)", models.vocabulary.size()));
     return models;

@@ -239,4 +239,10 @@ TEST_F(AsrManagerTest, TheProgressOfALongRecordingEndsWithItsFailure) {
     EXPECT_ANY_THROW(recognizer.transcribe(noise(240'001), state));
     EXPECT_EQ(progress.next(), 0);
     EXPECT_ANY_THROW(while (progress.next()){});
+
+    const AsrManager withoutModels;
+    progress = withoutModels.transcriptionProgressStream();
+    EXPECT_THROW(withoutModels.transcribe(noise(240'001), state), ASRError);
+    EXPECT_EQ(progress.next(), 0);
+    EXPECT_THROW(progress.next(), ASRError);
 }

@@ -22,9 +22,11 @@ Identity identify(const std::filesystem::path& location) {
     };
     fs::path folder = fs::canonical(location);
     if (fs::is_regular_file(folder)) {
-        // The model file of a package: other things may lie beside it.
-        add(fs::directory_entry(folder));
-        folder.replace_filename("weights");
+        // The model file of a package: other things may lie beside it. It may be a link to one that several
+        // packages share, each with weights of its own.
+        const fs::path package = fs::canonical(fs::absolute(location).parent_path());
+        add(fs::directory_entry(package / location.filename()));
+        folder = package / "weights";
         if (!fs::is_directory(folder)) return files;
     }
     for (const auto& entry : fs::recursive_directory_iterator(folder)) add(entry);

@@ -4,7 +4,9 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <string>
 
@@ -126,6 +128,35 @@ TEST(Packages, AreCompiledWholeOrNotAtAll) {
     EXPECT_THAT(files::list(folder.path()), ElementsAre(compiled));
     EXPECT_NO_THROW(MLModel{compiled});
     EXPECT_THROW(MLModel::compileModel(package, "/nowhere/at/all.mlmodelc"), FileError);
+}
+
+// Caches of downloads keep one copy of equal files and link to it.
+TEST(Packages, AreToldApartWhereTheyShareTheProgram) {
+    const Path package = test::testData() / "Platform/Models/Converted/embeddings/embeddings.mlpackage";
+    const Path program = "Data/com.apple.CoreML/model.mlmodel",
+               weights = "Data/com.apple.CoreML/weights/weight.bin";
+    const TemporaryFolder folder;
+    files::copy(package / program, folder / "blob");
+    std::vector<MLModel> models;
+    for (const char* name : {"One.mlpackage", "Other.mlpackage"}) {
+        const Path copy = folder / name;
+        files::copy(package, copy);
+        files::remove(copy / program);
+        std::filesystem::create_symlink(folder / "blob", copy / program);
+        if (!models.empty()) {
+            std::string numbers = files::read(copy / weights);
+            std::fill_n(numbers.begin() + 128, 32, '\x3c'); // behind the header and the first record
+            files::write(copy / weights, numbers);
+        }
+        models.emplace_back(copy / program);
+    }
+    const MLMultiArray tokens({2, 7}, MLMultiArrayDataType::int32);
+    const MLDictionaryFeatureProvider input(
+        {{"tokens", tokens}, {"speaker", MLMultiArray({2}, MLMultiArrayDataType::int32)}});
+    const auto summed = [&](const MLModel& model) {
+        return model.prediction(input)->multiArray("summed")->toFloats();
+    };
+    EXPECT_NE(summed(models[0]), summed(models[1]));
 }
 
 TEST(Packages, AreRefusedForWhatTheyAre) {

@@ -61,9 +61,8 @@ Tensor expand(const Constant& constant) {
 
 std::shared_ptr<const void> DerivedConstants::get(const Constant& constant, const std::string& form,
                                                   const Make& make) {
-    const void* const place = constant.eightBits ? static_cast<const void*>(constant.eightBits.get())
-                                                 : static_cast<const void*>(constant.data.get());
-    const Key key{place, constant.element, constant.shape, form};
+    const Key key{constant.eightBits.get(), constant.data ? constant.data->number : 0, constant.element,
+                  constant.shape, form};
     const std::lock_guard lock(mutex_);
     std::weak_ptr<const void>& known = known_[key];
     auto derived = known.lock();

@@ -31,7 +31,7 @@ public:
     Tensor expanded(const Constant& constant);
 
 private:
-    using Key = std::tuple<const void*, ElementType, Shape, std::string>;
+    using Key = std::tuple<const void*, std::uint64_t, ElementType, Shape, std::string>;
     std::mutex mutex_;
     std::map<Key, std::weak_ptr<const void>> known_;
 };

@@ -91,7 +91,7 @@ std::string identityOf(const Operation& operation, const Function& function,
             // Weights lie in one place for all functions, while each spells out its settings itself.
             constexpr std::size_t longestSetting = 64;
             if (constant.byteCount > longestSetting)
-                add(constant.data.get());
+                add(constant.data->number);
             else
                 identity.append(reinterpret_cast<const char*>(constant.data->get().get()),
                                 constant.byteCount);
@@ -105,7 +105,7 @@ std::string identityOf(const Operation& operation, const Function& function,
 std::shared_ptr<const Constant> inEightBits(const std::shared_ptr<const Constant>& constant,
                                             UnpackedWeights& unpacked) {
     std::weak_ptr<const Constant>& shared =
-        unpacked[fmt::format("8 {} {}", fmt::ptr(constant->data.get()), fmt::join(constant->shape, " "))];
+        unpacked[fmt::format("8 {} {}", constant->data->number, fmt::join(constant->shape, " "))];
     auto made = shared.lock();
     if (!made)
         shared = made = EightBitWeights::make(constant->shape,

@@ -69,6 +69,9 @@ public:
     explicit ConstantData(std::shared_ptr<const std::byte> memory) : kept_(std::move(memory)) {}
     explicit ConstantData(Read read) : read_(std::move(read)) {}
 
+    /// Its own for ever, while another object may come to lie where this one did.
+    const std::uint64_t number = nextNumber();
+
     /// Valid as long as somebody holds the result. Throws `MLModelError` when the file doesn't have them any
     /// more.
     std::shared_ptr<const std::byte> get() const;
@@ -76,6 +79,7 @@ public:
     void keep() const;
 
 private:
+    static std::uint64_t nextNumber();
     std::shared_ptr<const std::byte> getLocked() const;
 
     mutable std::mutex mutex_;

@@ -4,6 +4,7 @@
 #include "Platform/Models/MLModelError.h"
 #include "Platform/System/Files.h"
 
+#include <atomic>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -95,6 +96,11 @@ private:
     const std::uint64_t size_;
     std::map<std::pair<std::uint64_t, std::size_t>, std::weak_ptr<const ConstantData>> known_;
 };
+
+std::uint64_t ConstantData::nextNumber() {
+    static std::atomic<std::uint64_t> last = 0;
+    return ++last;
+}
 
 std::shared_ptr<const std::byte> ConstantData::getLocked() const {
     if (!read_) return kept_;

@@ -50,3 +50,21 @@ TEST(LoadedFolder, SharesAndKeepsOnlyTheLastOfWhatIsUnpackedInSteps) {
     EXPECT_EQ(constant("one", "w"), constant("same", "w"));
     EXPECT_FALSE(constant("one", "some"));
 }
+
+// Constants come and go while functions are simplified, and one may lie where another did.
+TEST(DerivedConstants, BelongToOneConstantAlone) {
+    DerivedConstants constants;
+    std::vector<Tensor> kept;
+    for (int i = 0; i < 50; ++i) {
+        const auto number = std::make_shared<const float>(i);
+        const Constant constant{ElementType::fp32,
+                                {},
+                                std::make_shared<const ConstantData>(std::shared_ptr<const std::byte>(
+                                    number, reinterpret_cast<const std::byte*>(number.get()))),
+                                sizeof(float),
+                                nullptr,
+                                {}};
+        kept.push_back(constants.expanded(constant));
+        ASSERT_EQ(kept.back().reals()[0], i);
+    }
+}

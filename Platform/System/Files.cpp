@@ -244,14 +244,31 @@ std::optional<std::string> readIfPresent(const Path& file) {
     }
 }
 
+namespace {
+/// Of a file, or of anything in a folder.
+Date lastChange(const Path& path, const Info& info) {
+    Date last = info.modified;
+    if (info.isFolder) try {
+            walk(path, [&](const Path&, const Info& inside) {
+                last = std::max(last, inside.modified);
+                return Walk::into;
+            });
+        } catch (const FileError&) {
+            return Date::now(); // somebody else is removing it
+        }
+    return last;
+}
+} // namespace
+
 void clearAbandoned(const Path& folder) {
     std::error_code ignored; // what can't be removed now is tried again at the next write
     for (std::filesystem::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
          entry.increment(ignored)) {
         if (!isUnfinished(entry->path().filename())) continue;
         const auto found = linkInfo(entry->path());
-        if (found && found->isFile && Date::now() - found->modified > 3600)
-            std::filesystem::remove(entry->path(), ignored);
+        if (!found || (!found->isFile && !found->isFolder)) continue;
+        if (Date::now() - lastChange(entry->path(), *found) > 3600)
+            std::filesystem::remove_all(entry->path(), ignored);
     }
 }
 

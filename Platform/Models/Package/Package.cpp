@@ -117,6 +117,8 @@ void compileToFolder(const Path& package, const Path& target) {
     if (!model) throw MLModelError(Reason::missing, "There is no package at \"" + package.string() + "\".");
     const CompiledTexts texts = compile(*model);
     readProgram(texts.program, texts.metadata, model->parent_path()); // finds what is wrong with it
+    // Each holds a second name of its weights, and their room with it.
+    files::clearAbandoned(folder.has_parent_path() ? folder.parent_path() : Path("."));
     const TemporaryFolder beside = TemporaryFolder::beside(folder);
     files::write(beside / "model.mil", texts.program);
     files::write(beside / "metadata.json", texts.metadata);

@@ -56,6 +56,20 @@ TEST(Files, WritingReplacesInOneStepAndKeepsModeAndLink) {
     EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.txt", "dangling", "later", "link")); // no leftovers
 }
 
+TEST(Files, ClearsFoldersThatKilledProgramsLeft) {
+    TemporaryFolder folder;
+    const std::string old = ".lavena-abcdefghij01", growing = ".lavena-abcdefghij02";
+    for (const std::string& name : {old, growing}) {
+        files::createFolder(folder / name / "inner");
+        files::write(folder / name / "inner/weights", "");
+        const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::hours(2);
+        for (const char* part : {name == old ? "inner/weights" : "inner", "inner", ""})
+            std::filesystem::last_write_time(folder / name / part, before);
+    }
+    files::clearAbandoned(folder.path());
+    EXPECT_THAT(namesIn(folder.path()), ElementsAre(growing));
+}
+
 TEST(Files, AFailedWriteLeavesTheOldFile) {
     TemporaryFolder folder;
     files::write(folder / "a", "old");

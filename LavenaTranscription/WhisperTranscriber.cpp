@@ -51,18 +51,17 @@ std::shared_ptr<Auralex> load(const LocalModel& model, const Settings& settings,
 
 std::shared_ptr<Auralex> makeEngine(const Settings& settings,
                                     const WhisperTranscriber::PhaseCallback& onPhase) {
-    const auto local = settings.localModel();
-    if (local) {
-        try {
-            return load(*local, settings, onPhase);
-        } catch (const platform::CancellationError&) {
-            throw;
-        } catch (const platform::Error&) {
-            // A download that broke off looks like a model: the rest is fetched, and what is damaged.
-            if (local->base != settings.downloadBase) throw;
-        }
+    auto model = settings.localModel();
+    if (!model) model = download(settings, onPhase, false);
+    try {
+        return load(*model, settings, onPhase);
+    } catch (const platform::CancellationError&) {
+        throw;
+    } catch (const platform::Error&) {
+        // Its files may be damaged, also those that an interrupted download had left.
+        if (model->base != settings.downloadBase) throw;
     }
-    return load(download(settings, onPhase, local.has_value()), settings, onPhase);
+    return load(download(settings, onPhase, true), settings, onPhase);
 }
 
 } // namespace

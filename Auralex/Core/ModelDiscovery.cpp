@@ -128,27 +128,16 @@ ModelSupportConfig Auralex::fetchModelSupportConfig(const ModelRepository& repos
 
 platform::Path Auralex::download(const std::string& variant, const ModelRepository& repository,
                                  const ProgressCallback& progressCallback) {
+    const HubApi hub = hubFor(repository);
+    const HubApi::Repo repo{repository.id};
     try {
-        const HubApi hub = hubFor(repository);
-        const HubApi::Repo repo{repository.id};
-        const Match match = [&] {
-            try {
-                return foldersOf(variant, hub, repo, publishedFolders);
-            } catch (const platform::Error&) {
-                platform::checkCancellation();
-                // Without the hub's list the model that is here has to do.
-                const Match local = foldersOf(variant, hub, repo, mirroredFolders);
-                if (local.folders.size() != 1) throw;
-                return Match{local.folders, ""};
-            }
-        }();
+        const Match match = foldersOf(variant, hub, repo, publishedFolders);
         if (match.folders.size() != 1)
             throw WhisperError(WhisperError::Case::modelsUnavailable,
                                fmt::format("{} models found matching \"{}\" in {}",
                                            match.folders.empty() ? "No" : "Multiple", match.pattern,
                                            repo.description()));
         const std::string& folder = *match.folders.begin();
-        if (match.pattern.empty()) return hub.localRepoLocation(repo) / folder;
         Logging::debug(fmt::format("Downloading model {}...", folder));
         return hub.snapshot(repo, revision, {match.pattern}, [&](const platform::Progress& progress) {
             Logging::debug(fmt::format("{:.1f}% of {} files", progress.fractionCompleted() * 100,
@@ -157,7 +146,15 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
         }) / folder;
     } catch (const std::exception& error) {
         Logging::debug(error.what());
-        throw;
+        platform::checkCancellation();
+        const bool isOfTheHub = dynamic_cast<const platform::Error*>(&error) &&
+                                !dynamic_cast<const platform::CancellationError*>(&error) &&
+                                !dynamic_cast<const WhisperError*>(&error);
+        if (!isOfTheHub) throw;
+        // Where the hub can't be asked, or nothing can be written, the model that is here has to do.
+        const Match local = foldersOf(variant, hub, repo, mirroredFolders);
+        if (local.folders.size() != 1) throw;
+        return hub.localRepoLocation(repo) / *local.folders.begin();
     }
 }
 

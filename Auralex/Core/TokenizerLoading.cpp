@@ -71,7 +71,9 @@ loadTokenizer(ModelVariant variant, const std::optional<platform::Path>& tokeniz
               const std::vector<platform::Path>& additionalSearchPaths, bool useBackgroundSession,
               std::optional<std::int64_t> logitsDim) {
     const std::string name = tokenizerNameForVariant(variant);
-    const tensyl::HubApi hub({.downloadBase = tokenizerFolder, .useBackgroundSession = useBackgroundSession});
+    // It is asked only after the copy in its mirror has failed.
+    const tensyl::HubApi hub(
+        {.downloadBase = tokenizerFolder, .useBackgroundSession = useBackgroundSession, .provesFiles = true});
     const platform::Path hubFolder = hub.localRepoLocation({name});
 
     std::vector<platform::Path> folders{hubFolder};

@@ -274,16 +274,22 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
     // A folder is fetched by one at a time, and is whole at the end; other files don't wait for it.
     for (const std::string& top : orderedSet(tops)) {
         bool hasWaited = false;
-        const platform::TransferLock lock(
-            mirror::metadataFolder(repository) / (top + ".lock"), [&](std::optional<double> fraction) {
-                if (!std::exchange(hasWaited, true))
-                    platform::log(platform::LogLevel::notice, "com.tensyl.tensylcore", "HubApi",
-                                  "Waiting for another download of " + repo.id);
-                if (!fraction || !report) return;
-                platform::Progress others(100);
-                others.setCompletedUnits(std::int64_t(*fraction * 100));
-                report(others);
-            });
+        const auto onWait = [&](std::optional<double> fraction) {
+            if (!std::exchange(hasWaited, true))
+                platform::log(platform::LogLevel::notice, "com.tensyl.tensylcore", "HubApi",
+                              "Waiting for another download of " + repo.id);
+            if (!fraction || !report) return;
+            platform::Progress others(100);
+            others.setCompletedUnits(std::int64_t(*fraction * 100));
+            report(others);
+        };
+        std::optional<platform::TransferLock> lock;
+        try {
+            lock.emplace(mirror::metadataFolder(repository) / (top + ".lock"), onWait);
+        } catch (const platform::FileError& error) {
+            // Where nobody can write, what is there may still be current.
+            if (error.kind != platform::FileError::Case::denied) throw;
+        }
         if (hasWaited && list(repo, revision, globs).commit != listing.commit) return false;
 
         std::set<std::string> awaited;
@@ -306,7 +312,7 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
                     file.setThroughput(speed);
                     overall.setThroughput(speed);
                 }
-                lock.report(overall.fractionCompleted());
+                if (lock) lock->report(overall.fractionCompleted());
                 tell();
             });
             platform::checkCancellation();

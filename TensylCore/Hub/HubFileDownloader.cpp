@@ -99,7 +99,7 @@ Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHand
     const auto isProven = [&] {
         if (isHash) return mirror::computeFileHash(place) == *remote.etag;
         // Small files have git's name for their content as their tag.
-        return hub.provesFiles() &&
+        return (local || hub.provesFiles()) &&
                platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.isOf(
                    place, platform::checkCancellation);
     };

@@ -118,6 +118,12 @@ TEST_F(WhisperTranscriberTests, FetchesAMissingModelAndMendsABrokenOne) {
     EXPECT_EQ(phases.back().kind, Phase::Kind::ready);
     EXPECT_EQ(next.transcribe(recording("en-report.wav")), "Please finish the report next week.");
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 1));
+
+    // A download that was interrupted, and then the disk made a mistake.
+    files::write(lost, std::string(files::read(lost).size(), 'x'));
+    files::write(modelFolder(settings.downloadBase) / ".incomplete", "openai_whisper-mini/config.json");
+    WhisperTranscriber(settings).prepare();
+    EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 2));
 }
 
 TEST_F(WhisperTranscriberTests, AFailedDownloadLeavesNothingToWaitFor) {

@@ -71,6 +71,11 @@ TEST(TokenizerLoadingTest, TheMirrorComesFirstThenTheOtherFoldersThenTheHub) {
     const auto requests = hub.hub.requests().size();
     EXPECT_EQ(loadedFrom(), mirror);
     EXPECT_EQ(hub.hub.requests().size(), requests);
+
+    std::string damaged = platform::files::read(mirror / "tokenizer.json");
+    damaged[0] = 'x';
+    platform::files::write(mirror / "tokenizer.json", damaged);
+    EXPECT_EQ(loadedFrom(), mirror) << "also one that its record calls current";
 }
 
 TEST(TokenizerLoadingTest, OneOfAnotherModelIsRefused) {

@@ -201,13 +201,30 @@ TEST_F(HubApiTest, ASnapshotIsOfOneReleaseAndWhatTheHubPromised) {
     EXPECT_EQ(files::read(inMirror("a")), "a2");
 }
 
-TEST_F(HubApiTest, ACopiedMirrorIsCurrentByItsCommit) {
+TEST_F(HubApiTest, ACopiedMirrorIsNotFetchedAgain) {
+    server.add("owner/name", {{"a", "content"}});
+    const std::string gitName = platform::Digest::hex(platform::Digest::Kind::sha1, {"blob 7\0content", 14});
+    for (const char* tag : {"", gitName.c_str()}) {
+        HttpServer::Answer answer{.headers = {{"X-Repo-Commit", commit}}, .body = "content"};
+        if (*tag) answer.headers.emplace_back("ETag", tag);
+        server.hub.on("/owner/name/resolve/" + commit + "/a", answer);
+        if (!recordOf("a"))
+            mirror::writeDownloadMetadata(commit, gitName, mirror::recordFile(inMirror(""), "a"));
+        files::write(inMirror("a"), "content");
+        std::filesystem::last_write_time(inMirror("a"), std::filesystem::file_time_type::clock::now() +
+                                                            std::chrono::seconds(9));
+        client().snapshot(repo);
+        for (const auto& request : server.hub.requests("/owner/name/resolve/" + commit + "/a"))
+            EXPECT_EQ(request.method, "HEAD") << tag;
+    }
+}
+
+TEST_F(HubApiTest, AMirrorThatNobodyCanWriteIsUsedAsItIs) {
     server.add("owner/name", {{"a", "content"}});
     client().snapshot(repo);
-    std::filesystem::last_write_time(inMirror("a"),
-                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(9));
-    server.hub.on("/owner/name/resolve/" + commit + "/a",
-                  {.headers = {{"X-Repo-Commit", commit}}, .body = "content"});
+    const Path lock = mirror::metadataFolder(inMirror("")) / "a.lock";
+    files::remove(lock);
+    std::filesystem::create_symlink("/sys/none", lock); // closed to administrators, too
     client().snapshot(repo);
     EXPECT_EQ(server.content.requests().size(), 1u);
 }

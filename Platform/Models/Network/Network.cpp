@@ -47,10 +47,8 @@ public:
         }
         for (const ValueIndex index : function_->body.results)
             outputs_.push_back(portOf(description.outputDescriptionsByName, function_->values[index].name));
-        // Whatever is wrong with an operation shows now, not in the first prediction.
-        std::vector<Shape> shapes;
-        for (const Port& input : inputs_) shapes.push_back(input.feature->multiArrayConstraint->shape);
-        plans_.emplace(*function_, folder_->constants()).get(shapes);
+        plans_.emplace(*function_, folder_->constants());
+        findFaults();
     }
 
     MLModel::Features predict(const MLFeatureProvider& given, const MLState* state,
@@ -63,6 +61,31 @@ public:
     }
 
 private:
+    /// Whatever is wrong with an operation shows now, not in the first prediction. But an input with bounds
+    /// is as short as they allow by default, too short for many a convolution: then any other length will do.
+    void findFaults() {
+        std::vector<Shape> shapes;
+        for (const Port& input : inputs_) shapes.push_back(input.feature->multiArrayConstraint->shape);
+        std::optional<MLModelError> fault;
+        constexpr std::int64_t longest = 1 << 16;
+        for (std::int64_t length = 4;; length *= 4) {
+            try {
+                plans_->get(shapes);
+                return;
+            } catch (const MLModelError& error) {
+                if (!fault) fault = error;
+            }
+            if (function_->flexibleInputs.empty() || length > longest) throw *fault;
+            for (std::size_t i = 0; i < shapes.size(); ++i) {
+                const auto& ranges = inputs_[i].feature->multiArrayConstraint->sizeRanges;
+                for (std::size_t j = 0; j < ranges.size(); ++j)
+                    shapes[i][j] =
+                        std::max(ranges[j].lowerBound,
+                                 ranges[j].upperBound < 0 ? length : std::min(ranges[j].upperBound, length));
+            }
+        }
+    }
+
     /// A core is busy without a break with a prediction of its own, while several that share one wait for
     /// each other at every operation. So that is for the last few only.
     std::vector<MLModel::Features> runAll(std::span<const MLModel::Features> inputs) const {
@@ -86,7 +109,7 @@ private:
 
     /// Whether the second prediction finds what the first one leaves.
     bool shareWork(const MLFeatureProvider& first, const MLFeatureProvider& second) const {
-        const auto& reused = plans_->get(inputsFrom(first).shapes)->plan().reusedInputs();
+        const auto& reused = planFor(inputsFrom(first))->plan().reusedInputs();
         return !reused.empty() && std::all_of(reused.begin(), reused.end(), [&](std::size_t input) {
             const auto a = first.multiArray(inputs_[input].name), b = second.multiArray(inputs_[input].name);
             return a && b && a->dataPointer() == b->dataPointer();
@@ -97,7 +120,7 @@ private:
                           const MLPredictionOptions& options) const {
         const Inputs inputs = inputsFrom(given);
         const std::vector<void*> states = statesFrom(state);
-        const std::shared_ptr<PreparedPlan> prepared = plans_->get(inputs.shapes);
+        const std::shared_ptr<PreparedPlan> prepared = planFor(inputs);
         const Plan& plan = prepared->plan();
         const PreparedPlan::Loan loan(*prepared);
         Plan::Workspace& workspace = *loan.workspace;
@@ -156,6 +179,16 @@ private:
             inputs.arrays.push_back(std::move(array));
         }
         return inputs;
+    }
+
+    std::shared_ptr<PreparedPlan> planFor(const Inputs& inputs) const {
+        try {
+            return plans_->get(inputs.shapes);
+        } catch (const MLModelError& error) {
+            // With other inputs it can be planned, so nothing is wrong with its files.
+            throw MLModelError(error.reason == Reason::damaged ? Reason::invalidInput : error.reason,
+                               error.what());
+        }
     }
 
     std::vector<void*> statesFrom(const MLState* state) const {

@@ -187,6 +187,26 @@ TEST(MLModel, TakesFlexibleInputsWithinTheirBounds) {
             Reason::invalidInput);
 }
 
+// Bounds begin at 1 where nobody chose them, and that is the default, too.
+TEST(MLModel, LoadsWhereTheDefaultIsTooShortToCompute) {
+    const auto windows = [](const char* size) {
+        return ModelFolder(
+            R"(func main<ios17>(tensor<fp32, [1, 1, ?]> x) [FlexibleShapeInformation = tuple<tuple<string, dict<string, tensor<int32, [?]>>>, tuple<string, dict<string, list<tensor<int32, [2]>, ?>>>>((("DefaultShapes", {{"x", [1, 1, 1]}}), ("RangeDims", {{"x", [[1, 1], [1, 1], [1, 90]]}})))] {
+            tensor<fp32, [1, 1, ?]> y = max_pool(kernel_sizes = tensor<int32, [1]>([)" +
+            std::string(size) + R"(]), pad_type = string("valid"), x = x);
+        } -> (y);)");
+    };
+    const ModelFolder folder = windows("30");
+    const MLModel model(folder.path());
+    EXPECT_THAT(model.modelDescription().inputDescriptionsByName.at("x").multiArrayConstraint->shape,
+                ElementsAre(1, 1, 1));
+    EXPECT_EQ(result(model, MLDictionaryFeatureProvider({{"x", MLMultiArray({1, 1, 31}, Type::float32)}})),
+              std::vector<float>(2, 0));
+    const MLDictionaryFeatureProvider tooShort({{"x", MLMultiArray({1, 1, 29}, Type::float32)}});
+    EXPECT_EQ(failure([&] { result(model, tooShort); })->reason, Reason::invalidInput);
+    EXPECT_TRUE(failure([&] { MLModel(windows("91").path()); })) << "no allowed length is enough";
+}
+
 // The next plan is made beside a prediction: for others, too, up to the end, and until the model is gone.
 TEST(MLModel, TakesInputsThatGrowWithEachPrediction) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [?]> x) {

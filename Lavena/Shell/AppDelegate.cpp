@@ -10,6 +10,7 @@
 #include "Lavena/Window/MainWindow.h"
 #include "Platform/Desktop/Notifications.h"
 #include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -52,6 +53,7 @@ bool isPanelThere() {
 
 AppDelegate::AppDelegate(AppServices services)
     : mailbox_(std::make_shared<Mailbox>(services.loop)),
+      exportFolder_(nameOf(platform::folders::documents())),
       model_(withWindows(services)),
       quitting_(
           model_, services.loop, [this] { return confirmQuitting(); }, [] { QCoreApplication::exit(); }),
@@ -74,7 +76,10 @@ AppServices AppDelegate::withWindows(AppServices services) {
         dialog->setAcceptMode(QFileDialog::AcceptSave);
         dialog->setNameFilter("Markdown (*.md)");
         dialog->setDefaultSuffix("md");
+        dialog->setDirectory(exportFolder_);
         dialog->selectFile(plain(proposedName));
+        connect(dialog, &QFileDialog::fileSelected, this,
+                [this](const QString& file) { exportFolder_ = QFileInfo(file).path(); });
         ask(dialog, receive);
     };
     services.askForFolder = [this](platform::Path start, const AppServices::PathReceiver& receive) {

@@ -4,6 +4,7 @@
 #include "Lavena/Shell/Quitting.h"
 
 #include <QObject>
+#include <QString>
 
 #include <memory>
 #include <string>
@@ -51,6 +52,7 @@ private:
     void endSession(QSessionManager& session);
 
     const std::shared_ptr<Mailbox> mailbox_;
+    QString exportFolder_; ///< where the next transcript goes unless the user says otherwise
     bool isRelaunching_ = false;
     AppModel model_;
     Quitting quitting_;

@@ -334,6 +334,7 @@ Kernel reduceArg(Call& call) {
                                           : indexOfBest<Operation, Integer>(axis, std::move(result));
 }
 
+/// In double precision: the phase of an oscillator is the sum of all steps before.
 template<typename T>
 Kernel cumulativeSum(const Axis& axis, bool isExclusive, bool isReverse) {
     Kernel kernel;
@@ -344,10 +345,11 @@ Kernel cumulativeSum(const Axis& axis, bool isExclusive, bool isReverse) {
         for (std::int64_t i = 0; i < axis.outer * axis.inner; ++i) {
             std::int64_t at = i / axis.inner * axis.count * axis.inner + i % axis.inner;
             if (isReverse) at += (axis.count - 1) * axis.inner;
-            T sum = 0;
+            using Wide = std::conditional_t<std::is_integral_v<T>, T, double>;
+            Wide sum = 0;
             for (std::int64_t j = 0; j < axis.count; ++j, at += step) {
-                const T next = sumOf(sum, run.in<T>(axis.x)[at]);
-                run.out<T>()[at] = isExclusive ? sum : next;
+                const Wide next = sumOf<Wide>(sum, run.in<T>(axis.x)[at]);
+                run.out<T>()[at] = static_cast<T>(isExclusive ? sum : next);
                 sum = next;
             }
         }

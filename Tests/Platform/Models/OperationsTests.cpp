@@ -785,6 +785,17 @@ TEST(Operations, LargeTensors) {
     }
 }
 
+TEST(Operations, LongRunningSumsStayExact) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [100000]> x) {
+        tensor<fp32, [100000]> y = cumsum(axis = int32(0), x = x);
+    } -> (y);)");
+    const MLMultiArray x({100000}, platform::MLMultiArrayDataType::float32);
+    x.fill(0.1);
+    const auto y =
+        MLModel(folder.path()).prediction(MLDictionaryFeatureProvider({{"x", x}}))->multiArray("y");
+    EXPECT_NEAR((*y)[99999], 10000, 1e-3);
+}
+
 TEST(Operations, RandomNumbersAreNewInEveryPrediction) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1, 4]> x) {
         tensor<int32, [2]> shape = const()[val = tensor<int32, [2]>([100, 100])];

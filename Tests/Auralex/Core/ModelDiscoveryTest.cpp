@@ -96,13 +96,11 @@ TEST_F(ModelDiscoveryTest, WithoutTheHubTheModelThatIsHereHasToDo) {
     put("openai_whisper-base");
     put("openai_whisper-base.en");
     EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base");
-    hub.hub.on(
-        "/api/models/" + id + "/revision/main",
-        {.body =
-             R"({"siblings":[{"rfilename":"openai_whisper-base/a"},{"rfilename":"openai_whisper-tiny/a"}]})"});
-    EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only a list";
     platform::files::createFolder(mirror / "openai_whisper-tiny/AudioEncoder.mlmodelc");
     EXPECT_THROW(Auralex::download("tiny", repository()), tensyl::HubClientError) << "a part of it";
+    hub.hub.on("/api/models/" + id + "/revision/main",
+               {.body = R"({"siblings":[{"rfilename":"openai_whisper-base/a"}]})"});
+    EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only a list";
 
     hub.hub.otherwise([](auto&) { return test::HttpServer::Answer{.stallAfter = 0, .withoutHead = true}; });
     const platform::Task<platform::Path> task([&] { return Auralex::download("base", repository()); });

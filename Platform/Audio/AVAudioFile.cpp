@@ -77,7 +77,9 @@ public:
             promised = static_cast<double>(stream->duration) * av_q2d(stream->time_base);
         else if (format_->nb_streams == 1)
             promised = static_cast<double>(format_->duration) / AV_TIME_BASE;
-        return static_cast<double>(decoded_) / processingFormat_.sampleRate + 1 < promised;
+        // Some recorders leave silence out: only the times of the packets tell.
+        const double reached = std::max(end_, static_cast<double>(decoded_) / processingFormat_.sampleRate);
+        return reached + 1 < promised;
     }
 
     /// At most as many frames as are available.
@@ -144,6 +146,9 @@ private:
             avcodec_send_packet(codec_.get(), nullptr);
             return;
         }
+        if (packet_->pts != AV_NOPTS_VALUE)
+            end_ = static_cast<double>(packet_->pts + packet_->duration) *
+                   av_q2d(format_->streams[stream_]->time_base);
         avcodec_send_packet(codec_.get(), packet_.get());
     }
 
@@ -197,6 +202,7 @@ private:
     std::vector<std::vector<float>> runs_;
     std::size_t length_ = 0, taken_ = 0; ///< of the frames in runs_
     std::size_t decoded_ = 0;            ///< frames in all
+    double end_ = 0;                     ///< of the last packet, in seconds
     bool atEnd_ = false;
 };
 

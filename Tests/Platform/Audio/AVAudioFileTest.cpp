@@ -165,6 +165,10 @@ TEST_F(AVAudioFileTest, tellsOfAFileThatWasCopiedInPart) {
         EXPECT_GT(part.readAll().size(), 3000u);
         EXPECT_EQ(part.isCutShort(), tellsItsLength);
     }
+    encode({"-af", "aselect='not(between(t,0.2,1.7))'"}, "pauses.mka");
+    SampleReader pauses(file("pauses.mka"), 16000);
+    EXPECT_LT(pauses.readAll().size(), 16000u);
+    EXPECT_FALSE(pauses.isCutShort()) << "silence was left out, and no sound is missing";
 }
 
 TEST_F(AVAudioFileTest, whatIsNoNumberIsSilence) {

@@ -60,9 +60,13 @@ void insertListItem(QTextCursor& cursor, const MarkdownBlock& item) {
     const double column =
         std::max(metrics.horizontalAdvance(plain(item.marker)), metrics.horizontalAdvance("0.")) + step(1.25);
     QTextBlockFormat hanging;
-    hanging.setLeftMargin(column);
+    // What is read from the right has its marker there. Qt mirrors only the kind of the tab.
+    const bool isMirrored = plain(item.text).isRightToLeft();
+    hanging.setLayoutDirection(isMirrored ? Qt::RightToLeft : Qt::LeftToRight);
+    isMirrored ? hanging.setRightMargin(column) : hanging.setLeftMargin(column);
     hanging.setTextIndent(-column);
-    hanging.setTabPositions({QTextOption::Tab(column, QTextOption::LeftTab)});
+    hanging.setTabPositions(
+        {QTextOption::Tab(column, isMirrored ? QTextOption::RightTab : QTextOption::LeftTab)});
     cursor.setBlockFormat(hanging);
     QTextCharFormat marker;
     marker.setForeground(Style::colour(Colour::softer));
@@ -154,9 +158,10 @@ TextColumn::Row markdownRow(const MarkdownBlock& block) {
         insert(cursor, block.text, Style::body());
         break;
     case MarkdownBlock::Kind::listItem:
-        row.margins.setLeft(block.level * step(3.4));
         row.separator = "\n";
         insertListItem(cursor, block);
+        cursor.block().textDirection() == Qt::RightToLeft ? row.margins.setRight(block.level * step(3.4))
+                                                          : row.margins.setLeft(block.level * step(3.4));
         break;
     case MarkdownBlock::Kind::code: {
         QTextCharFormat format;

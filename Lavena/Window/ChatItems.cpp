@@ -9,6 +9,7 @@
 #include <QClipboard>
 #include <QHBoxLayout>
 #include <QPainter>
+#include <QTextBlock>
 #include <QTextCursor>
 #include <QTimer>
 
@@ -98,7 +99,9 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
         write(entry.text);
         row.margins = {inset, inset, inset, inset};
         row.behind = [inset, document = row.text.get()](QPainter& painter, QRectF text) {
-            text.setWidth(std::min(text.width(), document->idealWidth() + 1));
+            const double width = std::min(text.width(), document->idealWidth() + 1);
+            if (document->firstBlock().textDirection() == Qt::RightToLeft) text.setLeft(text.right() - width);
+            text.setWidth(width);
             Style::drawBox(painter, text.adjusted(-inset, -inset, inset, inset),
                            Style::colour(Colour::accent, 0.12));
         };

@@ -6,6 +6,7 @@
 
 #include <QImage>
 #include <QPainter>
+#include <QTextBlock>
 #include <QTextTable>
 
 #include <string>
@@ -42,6 +43,20 @@ TEST_F(MarkdownRowTests, EachBlockHasItsLook) {
     EXPECT_EQ(all[2].margins.left(), 0);
     EXPECT_EQ(all[3].margins.left(), 2 * rows("  - two")[0].margins.left());
     EXPECT_TRUE(formatAt(all[5], 1).fontItalic());
+}
+
+TEST_F(MarkdownRowTests, AListKeepsItsMarkersWhereItIsReadFrom) {
+    for (const char* item : {"- first", "1. שלום", "- **مرحبا**"}) {
+        const auto row = std::move(rows(item).front());
+        row.text->setTextWidth(200);
+        row.text->size(); // lays it out
+        const QTextBlock line = row.text->firstBlock();
+        const QRectF seen = line.layout()->lineAt(0).naturalTextRect().translated(line.layout()->position());
+        if (line.textDirection() == Qt::RightToLeft)
+            EXPECT_NEAR(seen.right(), 200, 1) << item;
+        else
+            EXPECT_NEAR(seen.left(), 0, 1) << item;
+    }
 }
 
 TEST_F(MarkdownRowTests, ATableKeepsItsColumnsWhateverARowLacks) {

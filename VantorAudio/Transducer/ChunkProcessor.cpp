@@ -89,10 +89,10 @@ HeardTokens ChunkProcessor::decode(const Job& job, const Sound& sound, TdtWindow
 }
 
 HeardTokens ChunkProcessor::decode(const Job& job, const Sound& sound, const PlannedWindow& window,
-                                   bool isLastOfPlan) {
+                                   bool isEndHeardAgain) {
     TdtWindowPlacement placement{.contextFrameAdjustment = int(window.contextSamples / frameSamples),
-                                 // After the last window nobody hears a token that reaches its end.
-                                 .isLastChunk = window.isLastChunk || isLastOfPlan,
+                                 // Otherwise a token that reaches the window's end would be lost.
+                                 .isLastChunk = window.isLastChunk || !isEndHeardAgain,
                                  .globalFrameOffset = window.frames().decodeStart};
     if (window.warmupSamples > 0) {
         placement.emitTokensAfterGlobalFrame = int(window.start / frameSamples);
@@ -143,9 +143,10 @@ HeardTokens ChunkProcessor::decodeWindows(const Job& job) const {
     for (const PlannedWindow& window : windows) {
         platform::checkCancellation();
         const auto sound = std::make_shared<const Sound>(read(window.firstSample(), window.audioEnd));
-        const bool isLast = &window == &windows.back();
-        workers.add(std::size_t(window.index),
-                    [&job, &window, sound, isLast] { return decode(job, *sound, window, isLast); });
+        const bool isEndHeardAgain = &window != &windows.back() && (&window)[1].start < window.audioEnd;
+        workers.add(std::size_t(window.index), [&job, &window, sound, isEndHeardAgain] {
+            return decode(job, *sound, window, isEndHeardAgain);
+        });
         if (job.progressHandler && !window.isLastChunk)
             job.progressHandler(double(window.chunkEnd) / double(totalSamples));
     }

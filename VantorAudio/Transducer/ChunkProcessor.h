@@ -109,7 +109,7 @@ private:
     /// From a fresh state.
     static HeardTokens decode(const Job& job, const Sound& sound, TdtWindowPlacement placement);
     static HeardTokens decode(const Job& job, const Sound& sound, const PlannedWindow& window,
-                              bool isLastOfPlan);
+                              bool isEndHeardAgain);
 
     HeardTokens decodeWindows(const Job& job) const;
     HeardTokens processWithDualDecodeArbitration(const Job& job) const;

@@ -43,7 +43,7 @@ HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) con
 
     const auto hear = [&](const PlannedWindow& window) {
         if (window.start >= window.audioEnd) return HeardTokens();
-        return decode(job, read(window.firstSample(), window.audioEnd), window, false);
+        return decode(job, read(window.firstSample(), window.audioEnd), window, true);
     };
     const auto reportProgress = [&](std::size_t windows) {
         if (job.progressHandler) job.progressHandler(std::min(double(windows) / double(a.size()), 1.0));

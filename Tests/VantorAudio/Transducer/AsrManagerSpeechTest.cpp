@@ -22,6 +22,29 @@ const AsrManager& recognizer() {
     return instance;
 }
 
+/// The same networks as the European set, whose windows begin in pauses. It has another blank token.
+AsrModels european(bool hasLadder) {
+    AsrModels models = *recognizer().asrModels();
+    const int blank = versionInfo(models.version).blankId, otherBlank = 8192;
+    const auto replace = [](const platform::MLMultiArray& token, int from, int to) {
+        if (token[0] == from) token.set(0, to);
+    };
+    models.decoder = {models.decoder.modelDescription(),
+                      [=, network = models.decoder](const auto& input, const auto*, const auto&) {
+                          replace(*input.multiArray("targets"), otherBlank, blank);
+                          return network.prediction(input);
+                      }};
+    models.joint = {models.joint.modelDescription(),
+                    [=, network = models.joint](const auto& input, const auto*, const auto&) {
+                        auto output = network.prediction(input);
+                        replace(*output->multiArray("token_id"), blank, otherBlank);
+                        return output;
+                    }};
+    models.version = AsrModelVersion::v3;
+    if (hasLadder) models.encoderLadder = {{15, 1501, *models.encoder}};
+    return models;
+}
+
 } // namespace
 
 TEST(AsrManager, HearsWhatWasSaid) {
@@ -68,6 +91,17 @@ TEST(AsrManager, HearsLongRecordingsAcrossTheirSeams) {
     // A file may also be shorter than a window.
     EXPECT_EQ(recognizer().transcribeDiskBacked(folder / "speech/pl-four.wav").text,
               *expected.find("pl-four.wav")->find("spoken")->string());
+}
+
+TEST(AsrManager, HearsLongRecordingsFromPauseToPause) {
+    const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
+    for (const auto& [hasLadder, arbitrates] : {std::pair(false, false), {true, false}, {false, true}}) {
+        const AsrManager pausing({.dualDecodeArbitration = arbitrates}, european(hasLadder));
+        for (const char* name : {"en-long.flac", "pl-long.flac"})
+            EXPECT_EQ(pausing.transcribeDiskBacked(folder / "speech" / name).text,
+                      *expected.find(name)->find("spoken")->string())
+                << hasLadder << arbitrates;
+    }
 }
 
 TEST(AsrManager, ServesSeveralAtOnce) {

@@ -150,7 +150,7 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
         const bool isOfTheHub = dynamic_cast<const platform::Error*>(&error) &&
                                 !dynamic_cast<const platform::CancellationError*>(&error) &&
                                 !dynamic_cast<const WhisperError*>(&error);
-        if (!isOfTheHub) throw;
+        if (!isOfTheHub || repository.provesFiles) throw;
         // Where the hub can't be asked, or nothing can be written, the model that is here has to do.
         const Match local = foldersOf(variant, hub, repo, mirroredFolders);
         if (local.folders.size() != 1) throw;

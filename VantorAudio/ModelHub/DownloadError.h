@@ -36,7 +36,7 @@ public:
     static DownloadError invalidResponse();
 
     Case kind;
-    int statusCode = 0; ///< of `rateLimited` and `downloadFailed`
+    int statusCode = 0; ///< of the answer that was refused, where there was one
 
 private:
     DownloadError(Case kind, const std::string& text, int statusCode = 0)

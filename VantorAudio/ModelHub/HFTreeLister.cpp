@@ -63,11 +63,16 @@ Json parseJson(const platform::HttpResponse& answer, const std::string& path) {
 }
 
 Json parsePage(const platform::HttpResponse& page, const std::string& folder) {
-    Json json = parseJson(page, folder);
     const auto isObject = [](const Json& entry) { return entry.object() != nullptr; };
-    if (!json.array() || !std::all_of(json.array()->begin(), json.array()->end(), isObject))
-        throw DownloadError::invalidResponse();
-    return json;
+    try {
+        Json json = parseJson(page, folder);
+        if (!json.array() || !std::all_of(json.array()->begin(), json.array()->end(), isObject))
+            throw DownloadError::invalidResponse();
+        return json;
+    } catch (DownloadError& error) {
+        error.statusCode = page.status; // tells a folder that isn't there from a hub in trouble
+        throw;
+    }
 }
 
 /// Lists a repository. What it lists may name ever new pages and folders in folders.

@@ -98,6 +98,16 @@ std::vector<RemoteFile> listFiles(const Request& request, const Names& names, co
         [&](const std::string& path, bool) { return !request.shouldSkip || !request.shouldSkip(path); });
 }
 
+/// Whether the list has something of each name.
+bool holdsAll(const std::vector<RemoteFile>& list, const Names& names, const Request& request) {
+    const std::optional<std::string> subPath = localSubPath(request);
+    return !list.empty() && std::all_of(names.begin(), names.end(), [&](const std::string& name) {
+        return name.empty() || std::any_of(list.begin(), list.end(), [&](const RemoteFile& file) {
+                   return (file.pathBelow(subPath) + "/").starts_with(name + "/");
+               });
+    });
+}
+
 std::string currentVersion(Repo repo) {
     const std::string revision = RepositoryDownload::expectedRevision(repo);
     if (revision != mainBranch) return revision;
@@ -277,11 +287,15 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
         try {
             source.files = listFiles(request, names, *noted);
         } catch (const DownloadError& error) {
-            if (RetryPolicy::isRetryable(error) ||
-                HFTreeLister::commitOf(repoInfo(request.repo).remotePath, *noted))
+            if (error.statusCode != 404 &&
+                (RetryPolicy::isRetryable(error) ||
+                 HFTreeLister::commitOf(repoInfo(request.repo).remotePath, *noted)))
                 throw;
-            source.version = currentVersion(request.repo); // the hub has lost that commit
-            isOfAnother = true;
+        }
+        if (!holdsAll(source.files, names, request)) {
+            // The hub has lost that commit, or what is wanted came with a later one.
+            source = {currentVersion(request.repo)};
+            isOfAnother = source.version != *noted;
         }
     } else if (request.forceDownload || ModelCache::contents(folder).isEmpty()) {
         source.version = currentVersion(request.repo);

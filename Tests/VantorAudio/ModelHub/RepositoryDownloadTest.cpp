@@ -151,6 +151,25 @@ TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
     EXPECT_EQ(transfers() - before, 6u) << "the settings are the same";
 }
 
+TEST_F(RepositoryDownloadTest, WhatCameWithALaterReleaseBringsTheFolderToIt) {
+    auto published = eouFiles;
+    server.add(eouRepository, published);
+    ModelHub::ensureFiles(request);
+    published["160ms/decoder.mlmodelc/coremldata.bin"] = "new";
+    published["160ms/later.mlmodelc/coremldata.bin"] = "later";
+    server.add(eouRepository, published, std::string(40, 'b'));
+    ModelHub::ensureFiles(request, {"later.mlmodelc"});
+    EXPECT_EQ(files::read(folder / "later.mlmodelc/coremldata.bin"), "later");
+    EXPECT_EQ(files::read(folder / "decoder.mlmodelc/coremldata.bin"), "new");
+
+    published["640ms/model.mlmodelc/coremldata.bin"] = "last";
+    server.add(eouRepository, published, std::string(40, 'c'));
+    request.subdirectory = "640ms";
+    ModelHub::ensureFiles(request);
+    EXPECT_EQ(files::read(folder / "640ms/model.mlmodelc/coremldata.bin"), "last");
+    EXPECT_THROW(ModelHub::ensureFiles(request, {"never.mlmodelc"}), DownloadError);
+}
+
 TEST_F(RepositoryDownloadTest, FilesAtTheRootAreFoundBesideThoseOfTheSameNameInModels) {
     server.add(eouRepository, {{"160ms/decoder.mlmodelc/metadata.json", "of the decoder"},
                                {"160ms/decoder.mlmodelc/coremldata.bin", "x"},

@@ -214,9 +214,8 @@ struct OtherProgramsAudio::Capture {
     /// stream moves to another output.
     void follow(const std::shared_ptr<SoundServer>& server) {
         const auto outputs = outputsOf(*server);
-        std::erase_if(listeners, [&](const auto& each) {
-            return !outputs.contains(each.first) || !PA_STREAM_IS_GOOD(each.second.state());
-        });
+        if (std::exchange(followed, server) != server) listeners.clear();
+        std::erase_if(listeners, [&](const auto& each) { return !outputs.contains(each.first); });
         for (const auto& [index, output] : outputs) {
             SoundStream::Source source = output.source;
             source.isPaused = true;
@@ -244,8 +243,10 @@ struct OtherProgramsAudio::Capture {
     std::atomic<bool> changed = true; ///< what the programs play, since follow() looked
     LastingSoundServer connection;
     std::map<std::uint32_t, Voice> voices; ///< by the number of the playback stream
+    std::shared_ptr<SoundServer> followed; ///< whose outputs have the listeners
     /// One an output, which hears nothing. As long as nobody listens, an output takes up to two seconds of a
-    /// program's sound ahead, and a recording that begins then has missed them.
+    /// program's sound ahead, and a recording that begins then has missed them. One that fails isn't tried
+    /// again: trying wakes the output, which is a change to follow.
     std::map<std::uint32_t, SoundStream> listeners;
     double mixed = clocks::steadySeconds() - reserve; ///< up to there the mix is handed over
     std::jthread thread;

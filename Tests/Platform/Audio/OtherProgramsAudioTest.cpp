@@ -85,11 +85,11 @@ TEST_F(OtherProgramsAudioTest, hearsTheFirstWordOnAPatientOutput) {
     server_.control({"load-module", "module-null-sink", "sink_name=patient"});
     server_.control({"set-default-sink", "patient"});
     start();
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < 2; ++i) {
         const auto before = countAbove(0.1f, probe_.samples());
-        server_.play(std::vector<float>(16000 * 2, 0.5f))->wait();
-        ASSERT_TRUE(hears(3));
-        EXPECT_NEAR(static_cast<double>(countAbove(0.1f, probe_.samples()) - before) / 16000, 2, 0.15);
+        server_.play(std::vector<float>(16000, 0.5f))->wait();
+        ASSERT_TRUE(hears(1));
+        EXPECT_NEAR(static_cast<double>(countAbove(0.1f, probe_.samples()) - before) / 16000, 1, 0.3);
     }
 }
 

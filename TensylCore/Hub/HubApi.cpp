@@ -48,7 +48,8 @@ bool matchesAny(std::string_view name, const std::vector<std::string>& globs) {
 }
 
 HttpRequest request(const std::string& method, const std::string& url, const std::string& token) {
-    HttpRequest request{.url = url, .method = method};
+    constexpr std::uint64_t longestList = 16 << 20; // parsed, it takes forty times as much
+    HttpRequest request{.url = url, .method = method, .maximumBodyBytes = longestList};
     if (!token.empty()) request.headers.set("Authorization", "Bearer " + token);
     return request;
 }

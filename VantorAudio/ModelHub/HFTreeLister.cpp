@@ -135,15 +135,18 @@ private:
 
 platform::HttpResponse fetch(const std::string& url) {
     constexpr double longestSilence = 60;
+    constexpr std::uint64_t longestPage = 16 << 20; // parsed, it takes forty times as much
     constexpr int maxAttempts = 4;
     static const AppLogger logger("HFTreeLister");
     const auto parsed = platform::Url::parse(url);
     const std::string path = parsed ? parsed->path : url;
+    platform::HttpRequest request = HFClient::request(url, longestSilence);
+    request.maximumBodyBytes = longestPage;
     for (int attempt = 1;; ++attempt) {
         if (HFClient::offlineMode()) throw DownloadError::networkDisabled(fmt::format("listTree({})", path));
         std::optional<double> delay;
         try {
-            auto response = platform::HttpClient::shared().send(HFClient::request(url, longestSilence));
+            auto response = platform::HttpClient::shared().send(request);
             if (isBusy(response))
                 delay = RetryPolicy::delayAfter(DownloadError::rateLimited(response.status, "listing files"),
                                                 HFClient::retryAfter(response).value_or(0), path, attempt,

@@ -93,6 +93,8 @@ TEST_F(Listing, NeverEndsUpInAHubWithoutEnd) {
                                         .body = "[]"};
     });
     EXPECT_EQ(failure(), DownloadError::Case::invalidResponse);
+    server.hub.on(api, {.body = std::string(17 << 20, ' ')});
+    EXPECT_THROW(HFTreeLister::listTree("owner/repo", "main", "", everything), platform::HttpError);
 }
 
 TEST_F(Listing, ABusyHubIsAskedAgain) {

@@ -2,8 +2,8 @@
 //
 //   encoder.SIZE.share      arithmetic rate of the encoder, as a share of that of a plain matrix product
 //   decoder.SIZE.multiple   time for one token, as a multiple of the time to read the decoder's weights once
-//   encoder.SIZE.memory     the most memory that loading and predicting took, as a multiple of the weight
-//   file decoder.SIZE.memory
+//   encoder.SIZE.memory     the most memory that loading and predicting took, by the size of the weight file
+//   decoder.SIZE.memory     the same
 //
 // ".one" behind a name: with one core instead of all.
 

@@ -1,12 +1,11 @@
 // Networks of the default speech model's true sizes, with random weights in tables of 4 and 8 bits, as the
 // recogniser runs them.
 //
-//   turbo.encoder.gain      time for a window in single precision, as a multiple of the time now
-//   turbo.decoder.multiple  time for one token, as a multiple of the time to read the weights once in 8 bits
-//   turbo.memory            the most memory that all networks took, loaded and run, as a multiple of their
-//   files turbo.load              seconds to load them, with the files in the disk's cache turbo.crowded time
-//   for a window while another program keeps half of the cores busy, as a multiple of
-//                           that without it
+//   turbo.encoder.gain      time for a window in single precision by the time now
+//   turbo.decoder.multiple  time for a token by the time to read the weights once in 8 bits
+//   turbo.memory            the most memory that all networks took together, by the size of their files
+//   turbo.load              seconds to load them with the files in the disk's cache
+//   turbo.crowded           time for a window while another program has half of the cores, by that without
 
 #include "Benchmarks/Benchmark.h"
 #include "Benchmarks/Measuring.h"

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -353,9 +354,41 @@ Kernel sparse(Tensor mask, const Tensor& dense) {
 }
 
 Kernel sparseToDense(Call& call) {
-    const Tensor mask =
-        call.has("shape") ? Elements(call, "mask", 1, packedShape(call)).all() : call.value("mask");
-    return known(spread(call, mask, call.value("nonzero_data")));
+    const Elements mask = call.has("shape") ? Elements(call, "mask", 1, packedShape(call))
+                                            : Elements(call, "mask"),
+                   elements(call, "nonzero_data");
+    if (mask.type.kind != Kind::integer || elements.type.kind != Kind::real)
+        return known(spread(call, mask.all(), elements.all()));
+    // How many elements stand before each block tells where a piece begins.
+    constexpr std::int64_t block = 256;
+    const std::int64_t count = mask.type.count(), blocks = (count + block - 1) / block;
+    std::vector<std::int64_t> before(static_cast<std::size_t>(blocks) + 1, 0);
+    parallelFor(blocks, 4 * block, [&](std::int64_t first, std::int64_t last) {
+        Integer isSet[block];
+        for (std::int64_t i = first; i < last; ++i) {
+            const std::int64_t here = std::min(block, count - i * block);
+            mask.read(i * block, here, isSet);
+            before[static_cast<std::size_t>(i) + 1] = here - std::count(isSet, isSet + here, 0);
+        }
+    });
+    std::partial_sum(before.begin(), before.end(), before.begin());
+    if (before.back() > elements.type.count()) call.refuse("it has fewer elements than its mask");
+    return inPieces(mask.type.shape, [=](std::int64_t first, std::int64_t length, float* to) {
+        Integer isSet[block];
+        float given[block];
+        for (const std::int64_t end = first + length; first < end;) {
+            const std::int64_t start = first / block * block, here = std::min(start + block, end) - start;
+            mask.read(start, here, isSet);
+            const auto next = before.begin() + first / block;
+            elements.read(next[0], next[1] - next[0], given);
+            const float* from = given + (first - start - std::count(isSet, isSet + (first - start), 0));
+            for (std::int64_t i = first - start; i < here; ++i, ++to) {
+                *to = 0;
+                if (isSet[i] != 0) *to = *from++;
+            }
+            first = start + here;
+        }
+    });
 }
 
 Kernel lutToSparse(Call& call) {

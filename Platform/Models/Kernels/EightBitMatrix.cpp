@@ -1,15 +1,22 @@
 #include "Platform/Models/Kernels/EightBitMatrix.h"
 
-#include "Platform/Models/Kernels/IntegerSums.h"
 #include "Platform/Models/Kernels/Memory.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Kernels/RealFunctions.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <cmath>
+#include <limits>
+#include <optional>
+#include <utility>
 
 namespace platform::network {
 namespace {
+
+/// An element that is held by itself takes four times as much as a number.
+constexpr std::int64_t worthElements = 16;
 
 /// Returns the sum of the numbers.
 LAVENA_VECTORIZED std::int32_t toBytes(const float* x, float factor, std::int8_t* to, std::int64_t count) {
@@ -29,6 +36,91 @@ LAVENA_VECTORIZED void scaled(const std::int8_t* numbers, float scale, float* to
     for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<float>(numbers[i]) * scale;
 }
 
+/// The values that a row consists of, in order; behind them infinity.
+using Values = std::array<float, 16>;
+
+LAVENA_VECTORIZED bool areAmong(const Values& values, const float* x, std::int64_t count) {
+    int areAll = 1;
+#pragma omp simd reduction(& : areAll)
+    for (std::int64_t i = 0; i < count; ++i) {
+        int isOne = 0;
+        for (const float value : values) isOne |= x[i] == value;
+        areAll &= isOne;
+    }
+    return areAll != 0;
+}
+
+/// Nothing if there are more than fit.
+std::optional<Values> valuesOf(const float* x, std::int64_t count, bool needsZero) {
+    Values values;
+    values.fill(std::numeric_limits<float>::infinity());
+    if (needsZero) values[0] = 0;
+    constexpr std::int64_t atOnce = 64;
+    for (std::int64_t first = 0; first < count; first += atOnce) {
+        const std::int64_t here = std::min(atOnce, count - first);
+        if (areAmong(values, x + first, here)) continue;
+        for (std::int64_t i = first; i < first + here; ++i) {
+            if (std::find(values.begin(), values.end(), x[i]) != values.end()) continue;
+            if (!std::isfinite(x[i]) || std::isfinite(values.back())) return std::nullopt;
+            values.back() = x[i];
+            std::sort(values.begin(), values.end());
+        }
+    }
+    return values;
+}
+
+LAVENA_VECTORIZED void findPlaces(const Values& values, const float* x, std::int64_t count,
+                                  std::uint8_t* to) {
+#pragma GCC ivdep
+    for (std::int64_t i = 0; i < count; ++i) {
+        int place = 0;
+        for (const float value : values) place += x[i] > value;
+        to[i] = static_cast<std::uint8_t>(place);
+    }
+}
+
+/// Turns the values into whole numbers and returns their scale: the one that fits them best. Nothing if none
+/// fits them well, as when a few are much larger than the rest.
+std::optional<float> makeTable(const Values& values, const std::vector<std::uint8_t>& places,
+                               std::int8_t* table) {
+    std::array<float, 16> counts{};
+    for (const std::uint8_t place : places) ++counts[place];
+    float most = 0, size = 0, best = 0, least = std::numeric_limits<float>::max();
+    std::size_t count = 0;
+    for (; count < values.size() && std::isfinite(values[count]); ++count) {
+        most = std::max(most, std::fabs(values[count]));
+        size += counts[count] * values[count] * values[count];
+    }
+    if (most < 1e-15f) return 0; // nothing but zeros, or too small for their squares
+    for (int greatest = 127; greatest > 63; --greatest) {
+        const float scale = most / static_cast<float>(greatest);
+        float error = 0;
+        for (std::size_t i = 0; i < count; ++i) {
+            const float rest = values[i] - scale * static_cast<float>(nearest(values[i] / scale));
+            error += counts[i] * rest * rest;
+        }
+        if (error < least) least = error, best = scale;
+    }
+    constexpr float tolerable = 0.01f;
+    if (!(least <= tolerable * tolerable * size)) return std::nullopt;
+    for (std::size_t i = 0; i < count; ++i) table[i] = static_cast<std::int8_t>(nearest(values[i] / best));
+    return best;
+}
+
+// 16 bytes hold the places of 32 numbers: of the first half in their low bits, of the second in the others.
+using Bytes = std::uint8_t __attribute__((vector_size(16), aligned(1), may_alias));
+constexpr std::int64_t inBytes = 32;
+
+LAVENA_VECTORIZED void numbersAt(const std::int8_t* places, const std::int8_t* table, std::int64_t count,
+                                 std::int8_t* to) {
+    const Bytes numbers = *reinterpret_cast<const Bytes*>(table);
+    for (std::int64_t i = 0; i < count; i += inBytes) {
+        const Bytes pairs = *reinterpret_cast<const Bytes*>(places + i / 2);
+        *reinterpret_cast<Bytes*>(to + i) = __builtin_shuffle(numbers, pairs & 15);
+        *reinterpret_cast<Bytes*>(to + i + inBytes / 2) = __builtin_shuffle(numbers, pairs >> 4);
+    }
+}
+
 } // namespace
 
 EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const ReadRow& readRow)
@@ -40,43 +132,130 @@ EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const Read
     partDepth_ = ((depth + parts_ - 1) / parts_ + alignment - 1) / alignment * alignment;
     parts_ = (depth + partDepth_ - 1) / partDepth_;
     roomyRows_ = rows + spareRows;
-    const auto parts = static_cast<std::size_t>(roomyRows_ * parts_);
-    numbers_ = std::static_pointer_cast<std::int8_t>(allocate(parts * static_cast<std::size_t>(partDepth_)));
-    for (std::int64_t part = 0; part < parts_; ++part)
-        std::fill_n(numbers_.get() + (part * roomyRows_ + rows) * partDepth_, spareRows * partDepth_,
-                    std::int8_t{0});
-    scales_.resize(parts);
-    sums_.resize(parts);
-    findFactors(readRow);
-    parallelFor(rows, 8 * depth, [&](std::int64_t first, std::int64_t last) {
-        thread_local ThreadMemory memory;
-        float* const elements = memory.floats(depth);
-        for (std::int64_t row = first; row < last; ++row) {
-            readRow(row, elements);
-            convertRow(row, elements);
-        }
-    });
-}
 
-void EightBitMatrix::findFactors(const ReadRow& readRow) {
-    // Some of the rows tell how large a column is.
+    // Some of the rows tell what the matrix is like.
     constexpr std::int64_t most = 64;
     const std::int64_t samples = std::min(rows_, most);
     std::vector<float> row(static_cast<std::size_t>(depth_)), sizes(row.size(), 0);
+    std::int64_t zeros = 0;
+    bool haveFewValues = true;
     for (std::int64_t i = 0; i < samples; ++i) {
         readRow(i * rows_ / samples, row.data());
         for (std::size_t column = 0; column < row.size(); ++column) sizes[column] += std::fabs(row[column]);
+        zeros += std::count(row.begin(), row.end(), 0.0f);
+        haveFewValues = haveFewValues && valuesOf(row.data(), depth_, false);
     }
+    if (zeros >= samples * depth_ - samples * depth_ / worthElements && holdElements(readRow)) return;
+    findFactors(sizes);
+    if (haveFewValues && factors_.empty() && holdNumbers(readRow, true)) return;
+    holdNumbers(readRow, false);
+}
+
+void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
     std::vector<float> sorted = sizes;
     const auto middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
     std::nth_element(sorted.begin(), middle, sorted.end());
+    factors_ = sizes;
     constexpr float uneven = 4;
-    for (float& size : sizes) {
+    for (float& size : factors_) {
         size /= *middle;
         if (!(size < 1 / uneven || size > uneven) || size == 0 || !std::isfinite(size)) size = 1;
     }
-    if (std::any_of(sizes.begin(), sizes.end(), [](float factor) { return factor != 1; }))
-        factors_ = std::move(sizes);
+    if (std::ranges::count(factors_, 1.0f) == depth_) factors_.clear();
+}
+
+/// False if they are too many after all, or don't fit.
+bool EightBitMatrix::holdElements(const ReadRow& readRow) {
+    if (depth_ > std::numeric_limits<std::uint16_t>::max()) return false;
+    const auto forEach = [&](const auto& visit) {
+        parallelFor(rows_, 8 * depth_, [&](std::int64_t first, std::int64_t last) {
+            thread_local ThreadMemory memory;
+            float* const row = memory.floats(depth_);
+            for (std::int64_t i = first; i < last; ++i) {
+                readRow(i, row);
+                visit(static_cast<std::size_t>(i), row);
+            }
+        });
+    };
+    std::vector<std::uint32_t> starts(static_cast<std::size_t>(rows_) + 1, 0);
+    std::atomic<bool> fit = true;
+    forEach([&](std::size_t i, const float* row) {
+        constexpr float greatestHalf = 65504;
+        if (!(greatestSize(row, depth_) <= greatestHalf)) fit = false;
+        starts[i + 1] = static_cast<std::uint32_t>(depth_ - std::count(row, row + depth_, 0.0f));
+    });
+    std::int64_t count = 0;
+    for (std::uint32_t& start : starts) start = static_cast<std::uint32_t>(count += start);
+    if (!fit || count > rows_ * depth_ / worthElements) return false;
+    elements_.columns.resize(static_cast<std::size_t>(count));
+    elements_.values.resize(static_cast<std::size_t>(count));
+    forEach([&](std::size_t i, const float* row) {
+        std::size_t next = starts[i];
+        for (std::int64_t column = 0; column < depth_; ++column) {
+            if (row[column] == 0) continue;
+            elements_.columns[next] = static_cast<std::uint16_t>(column);
+            elements_.values[next++] = static_cast<Float16>(row[column]);
+        }
+    });
+    elements_.starts = std::move(starts);
+    return true;
+}
+
+/// False if a row has too many different elements for a table.
+bool EightBitMatrix::holdNumbers(const ReadRow& readRow, bool haveTables) {
+    const auto parts = static_cast<std::size_t>(roomyRows_ * parts_);
+    partBytes_ = haveTables ? partDepth_ / 2 : partDepth_;
+    numbers_ = std::static_pointer_cast<std::int8_t>(allocate(parts * static_cast<std::size_t>(partBytes_)));
+    for (std::int64_t part = 0; part < parts_; ++part)
+        std::fill_n(numbers_.get() + (part * roomyRows_ + rows_) * partBytes_, spareRows * partBytes_,
+                    std::int8_t{0});
+    scales_.assign(parts, 0);
+    sums_.assign(parts, 0);
+    tables_.assign(haveTables ? static_cast<std::size_t>(roomyRows_ * tableSize) : 0, 0);
+    std::atomic<bool> fit = true;
+    parallelFor(rows_, 8 * depth_, [&](std::int64_t first, std::int64_t last) {
+        thread_local ThreadMemory memory;
+        float* const elements = memory.floats(depth_);
+        for (std::int64_t row = first; row < last && fit; ++row) {
+            readRow(row, elements);
+            if (!haveTables)
+                convertRow(row, elements);
+            else if (!tabulateRow(row, elements))
+                fit = false;
+        }
+    });
+    return fit;
+}
+
+bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
+    const auto values = valuesOf(elements, depth_, depth_ < parts_ * partDepth_);
+    if (!values) return false;
+    thread_local std::vector<std::uint8_t> places;
+    places.assign(static_cast<std::size_t>(parts_ * partDepth_),
+                  static_cast<std::uint8_t>(std::ranges::lower_bound(*values, 0.0f) - values->begin()));
+    findPlaces(*values, elements, depth_, places.data());
+    std::int8_t* const table = tables_.data() + row * tableSize;
+    const auto scale = makeTable(*values, places, table);
+    if (!scale) return false;
+    for (std::int64_t part = 0; part < parts_; ++part) {
+        const std::int64_t place = part * roomyRows_ + row;
+        std::int8_t* to = numbers_.get() + place * partBytes_;
+        std::int32_t sum = 0;
+        for (std::int64_t i = part * partDepth_; i < (part + 1) * partDepth_; i += inBytes)
+            for (std::int64_t j = i; j < i + inBytes / 2; ++j) {
+                const std::uint8_t low = places[static_cast<std::size_t>(j)],
+                                   high = places[static_cast<std::size_t>(j + inBytes / 2)];
+                *to++ = static_cast<std::int8_t>(low | high << 4);
+                sum += table[low] + table[high];
+            }
+        scales_[static_cast<std::size_t>(place)] = *scale;
+        sums_[static_cast<std::size_t>(place)] = static_cast<float>(sum) * *scale;
+    }
+    return true;
+}
+
+void EightBitMatrix::lookUp(const std::int8_t* places, std::int64_t row, std::int8_t* to) const {
+    numbersAt(places, tables_.data() + row * tableSize, partDepth_, to);
 }
 
 void EightBitMatrix::convertRow(std::int64_t row, const float* elements) {
@@ -102,11 +281,43 @@ void EightBitMatrix::convertRow(std::int64_t row, const float* elements) {
     }
 }
 
+IntegerUnit::Rows EightBitMatrix::fourRows(std::int64_t first) const {
+    return {.numbers = numbers_.get() + first * partBytes_,
+            .rowBytes = partBytes_,
+            .partBytes = roomyRows_ * partBytes_,
+            .tables = tables_.empty() ? nullptr : tables_.data() + first * tableSize,
+            .scales = scales_.data() + first,
+            .partScales = roomyRows_,
+            .parts = parts_};
+}
+
+float EightBitMatrix::element(std::int64_t row, std::int64_t column) const {
+    const std::int64_t part = column / partDepth_, at = column % partDepth_, place = part * roomyRows_ + row;
+    const std::int8_t* const numbers = numbers_.get() + place * partBytes_;
+    int number = numbers[tables_.empty() ? at : 0];
+    if (!tables_.empty()) {
+        const int pair = numbers[at / inBytes * (inBytes / 2) + at % (inBytes / 2)];
+        number = tables_[static_cast<std::size_t>(row * tableSize +
+                                                  (at % inBytes < inBytes / 2 ? pair & 15 : pair >> 4 & 15))];
+    }
+    return static_cast<float>(number) * scales_[static_cast<std::size_t>(place)];
+}
+
 void EightBitMatrix::read(std::int64_t first, std::int64_t count, float* to) const {
     while (count > 0) {
         const std::int64_t row = first / depth_, column = first % depth_, part = column / partDepth_;
         const std::int64_t here = std::min({count, (part + 1) * partDepth_ - column, depth_ - column});
-        scaled(numbers(part, row) + column % partDepth_, scales(part)[row], to, here);
+        if (isSparse()) {
+            std::fill_n(to, here, 0.0f);
+            const auto* const start = elements_.starts.data() + row;
+            for (std::size_t i = start[0]; i < start[1]; ++i) {
+                const std::int64_t at = elements_.columns[i] - column;
+                if (at >= 0 && at < here) to[at] = static_cast<float>(elements_.values[i]);
+            }
+        } else {
+            std::int8_t room[longestPart];
+            scaled(numbers(part, row, room) + column % partDepth_, scales(part)[row], to, here);
+        }
         if (!factors_.empty())
             for (std::int64_t i = 0; i < here; ++i) to[i] *= factors_[static_cast<std::size_t>(column + i)];
         first += here;

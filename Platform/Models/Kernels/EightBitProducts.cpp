@@ -112,6 +112,26 @@ LAVENA_VECTORIZED void packRows(const float* const* rows, const float* factors, 
     }
 }
 
+/// Up to 64 columns as rows of exactly 64 elements, times the rows' factors: where they lie, if that will do.
+Matrix sideBySide(const Matrix& x, std::int64_t rows, std::int64_t columns, const std::vector<float>& factors,
+                  std::int64_t firstFactor, ThreadMemory& memory) {
+    if (columns == width && !x.isTransposed && factors.empty()) return x;
+    float* const copy = memory.floats(rows * width);
+    for (std::int64_t row = 0; row < rows; ++row) {
+        float* const to = copy + row * width;
+        if (x.isTransposed)
+            for (std::int64_t i = 0; i < columns; ++i) to[i] = x.elements[i * x.rowStep + row];
+        else
+            std::copy_n(x.elements + row * x.rowStep, columns, to);
+        if (!factors.empty()) {
+            const float factor = factors[static_cast<std::size_t>(firstFactor + row)];
+            for (std::int64_t i = 0; i < columns; ++i) to[i] *= factor;
+        }
+        std::fill(to + columns, to + width, 0.0f);
+    }
+    return {copy, width, false};
+}
+
 /// Packs up to 64 columns, part by part.
 class Packer {
 public:
@@ -127,7 +147,11 @@ private:
     void packPart(std::int64_t number) {
         firstRow_ = number * weights_.partDepth();
         rows_ = std::min(weights_.partDepth(), weights_.depth() - firstRow_);
-        findRows();
+        thread_local ThreadMemory memory;
+        const Matrix rows =
+            sideBySide(x_.from(firstRow_, 0), rows_, count_, weights_.factors(), firstRow_, memory);
+        elements_ = rows.elements;
+        step_ = rows.rowStep;
         Range range;
         findRange(elements_, step_, rows_, range);
         std::fill(isApart_.begin(), isApart_.end(), false);
@@ -156,31 +180,6 @@ private:
             for (int byte = 0; byte < packed_.bytes; ++byte)
                 packRows(four, factors, zeros, byte, greatest, packed_.part(number, byte).numbers(row / 4));
         }
-    }
-
-    /// The part's rows, of 64 elements each: where they lie, if that will do.
-    void findRows() {
-        const Matrix rows = x_.from(firstRow_, 0);
-        elements_ = rows.elements;
-        step_ = rows.rowStep;
-        const bool hasFactors = !weights_.factors().empty();
-        if (count_ == width && !x_.isTransposed && !hasFactors) return;
-        thread_local ThreadMemory memory;
-        float* const copy = memory.floats(weights_.partDepth() * width);
-        for (std::int64_t row = 0; row < rows_; ++row) {
-            float* const to = copy + row * width;
-            if (x_.isTransposed)
-                for (std::int64_t i = 0; i < count_; ++i) to[i] = rows.elements[i * rows.rowStep + row];
-            else
-                std::copy_n(rows.elements + row * rows.rowStep, count_, to);
-            if (hasFactors) {
-                const float factor = weights_.factors()[static_cast<std::size_t>(firstRow_ + row)];
-                for (std::int64_t i = 0; i < count_; ++i) to[i] *= factor;
-            }
-            std::fill(to + count_, to + width, 0.0f);
-        }
-        elements_ = copy;
-        step_ = width;
     }
 
     static bool isUneven(const Range& range) {
@@ -320,12 +319,14 @@ void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::i
     float* const elements = memory.floats(rows * width);
     const std::int64_t depth = weights.partDepth();
     alignas(64) std::int32_t products[tileRows * width];
+    alignas(64) std::int8_t room[tileRows][EightBitMatrix::longestPart];
     // One part of the columns stays at hand while all rows pass by.
     for (std::int64_t part = 0; part < weights.parts(); ++part)
         for (std::int64_t row = 0; row < rows; row += tileRows) {
             const std::int32_t* numbers[tileRows];
             for (std::int64_t i = 0; i < tileRows; ++i)
-                numbers[i] = reinterpret_cast<const std::int32_t*>(weights.numbers(part, firstRow + row + i));
+                numbers[i] =
+                    reinterpret_cast<const std::int32_t*>(weights.numbers(part, firstRow + row + i, room[i]));
             for (std::int64_t i = row; i < std::min(row + tileRows, rows); ++i)
                 if (i % weights.parts() == part) destination.prepare(i, count); // a few at a time
             for (int byte = 0; byte < columns.bytes; ++byte) {
@@ -336,14 +337,9 @@ void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::i
             }
         }
     const Apart& apart = columns.apart();
-    for (std::int64_t i = 0; i < apart.count; ++i) {
-        const std::int64_t part = apart.rows[i] / depth, place = apart.rows[i] % depth;
+    for (std::int64_t i = 0; i < apart.count; ++i)
         for (std::int64_t row = 0; row < rows; ++row)
-            addRow(apart.elements[i],
-                   static_cast<float>(weights.numbers(part, firstRow + row)[place]) *
-                       weights.scales(part)[firstRow + row],
-                   elements + row * width);
-    }
+            addRow(apart.elements[i], weights.element(firstRow + row, apart.rows[i]), elements + row * width);
     destination.take(elements, rows, count, width);
 }
 
@@ -377,44 +373,52 @@ public:
 
     /// The products of some rows with the vector.
     void multiply(std::int64_t firstRow, std::int64_t rows, float* result) const {
-        const IntegerUnit* const unit = integerUnit();
         std::fill_n(result, rows, 0.0f);
-        for (std::int64_t part = 0; part < weights_.parts(); ++part) {
-            const std::int64_t first = part * weights_.partDepth();
-            const float *const scales = weights_.scales(part) + firstRow, *const sums =
-                                                                              weights_.sums(part) + firstRow;
-            for (std::int64_t row = 0; row < rows; row += together) {
-                const std::int8_t* const numbers = weights_.numbers(part, firstRow + row);
-                float products[together];
-                if (unit)
-                    multiplyIntegers(*unit, numbers, part, sums + row, scales + row, products);
-                else
-                    multiplyReals(numbers, elements_ + first, weights_.partDepth(), scales + row, products);
-                for (std::int64_t i = 0; i < std::min(together, rows - row); ++i)
-                    result[row + i] += products[i];
-            }
-        }
+        if (const IntegerUnit* const unit = integerUnit())
+            multiplyIntegers(*unit, firstRow, rows, result);
+        else
+            multiplyReals(firstRow, rows, result);
     }
 
 private:
     static constexpr std::int64_t together = 4;
 
-    void multiplyIntegers(const IntegerUnit& unit, const std::int8_t* numbers, std::int64_t part,
-                          const float* sums, const float* scales, float* products) const {
-        const std::int64_t depth = weights_.partDepth();
-        const std::int32_t* rows[together];
-        for (std::int64_t i = 0; i < together; ++i)
-            rows[i] = reinterpret_cast<const std::int32_t*>(numbers + i * depth);
-        std::int64_t whole[together];
-        unit.vector(rows, reinterpret_cast<const std::int32_t*>(high_ + part * depth),
-                    reinterpret_cast<const std::int32_t*>(low_ + part * depth), depth / 4, whole);
-        for (std::int64_t i = 0; i < together; ++i)
-            products[i] = scales_[part] * (scales[i] * static_cast<float>(whole[i]) - 32768 * sums[i]);
+    void multiplyIntegers(const IntegerUnit& unit, std::int64_t firstRow, std::int64_t rows,
+                          float* result) const {
+        for (std::int64_t part = 0; part < weights_.parts(); ++part)
+            addScaled(weights_.sums(part) + firstRow, -32768 * scales_[part], result, rows);
+        const IntegerUnit::Vector vector{high_, low_, weights_.partDepth(), scales_};
+        for (std::int64_t row = 0; row < rows; row += together) {
+            float products[together];
+            unit.vector(weights_.fourRows(firstRow + row), vector, products);
+            for (std::int64_t i = 0; i < std::min(together, rows - row); ++i) result[row + i] += products[i];
+        }
     }
 
-    LAVENA_VECTORIZED static void multiplyReals(const std::int8_t* numbers, const float* x,
-                                                std::int64_t count, const float* scales, float* products) {
-        const std::int8_t *a = numbers, *b = a + count, *c = b + count, *d = c + count;
+    void multiplyReals(std::int64_t firstRow, std::int64_t rows, float* result) const {
+        std::int8_t room[together][EightBitMatrix::longestPart];
+        for (std::int64_t part = 0; part < weights_.parts(); ++part)
+            for (std::int64_t row = 0; row < rows; row += together) {
+                const std::int8_t* numbers[together];
+                for (std::int64_t i = 0; i < together; ++i)
+                    numbers[i] = weights_.numbers(part, firstRow + row + i, room[i]);
+                float products[together];
+                multiplyFour(numbers, elements_ + part * weights_.partDepth(), weights_.partDepth(),
+                             weights_.scales(part) + firstRow + row, products);
+                for (std::int64_t i = 0; i < std::min(together, rows - row); ++i)
+                    result[row + i] += products[i];
+            }
+    }
+
+    LAVENA_VECTORIZED static void addScaled(const float* from, float factor, float* to, std::int64_t count) {
+#pragma GCC ivdep
+        for (std::int64_t i = 0; i < count; ++i) to[i] += from[i] * factor;
+    }
+
+    LAVENA_VECTORIZED static void multiplyFour(const std::int8_t* const* numbers, const float* x,
+                                               std::int64_t count, const float* scales, float* products) {
+        const std::int8_t *const a = numbers[0], *const b = numbers[1], *const c = numbers[2],
+                                 *const d = numbers[3];
         float sumA = 0, sumB = 0, sumC = 0, sumD = 0;
 #pragma omp simd reduction(+ : sumA, sumB, sumC, sumD)
         for (std::int64_t i = 0; i < count; ++i) {
@@ -451,6 +455,79 @@ private:
 /// Fewer columns are taken one by one: a tile would mostly work on nothing.
 constexpr std::int64_t fewestColumns = 8;
 
+/// Some rows of sparse weights, their elements in single precision.
+struct SparseRows {
+    const std::uint32_t* starts; ///< among the columns
+    const std::uint16_t* columns;
+    const float* values; ///< from that of the first row on
+
+    SparseRows(const EightBitMatrix& weights, std::int64_t first, std::int64_t rows, ThreadMemory& memory)
+        : starts(weights.elements().starts.data() + first), columns(weights.elements().columns.data()) {
+        const std::uint32_t count = starts[rows] - starts[0];
+        float* const elements = memory.floats(count);
+        convert(weights.elements().values.data() + starts[0], elements, count);
+        values = elements;
+    }
+
+    /// The product of a row with x, a vector.
+    float timesVector(std::int64_t row, const float* x) const {
+        float sum = 0;
+        for (std::uint32_t i = starts[row]; i < starts[row + 1]; ++i)
+            sum += values[i - starts[0]] * x[columns[i]];
+        return sum;
+    }
+    /// The same for 64 columns.
+    LAVENA_VECTORIZED void timesMatrix(std::int64_t row, const float* x, std::int64_t step,
+                                       float* result) const {
+        using Vector = float __attribute__((vector_size(64), aligned(4), may_alias));
+        Vector sums[4] = {};
+        static_assert(sizeof sums == width * sizeof(float));
+        for (std::uint32_t i = starts[row]; i < starts[row + 1]; ++i) {
+            const auto* const elements = reinterpret_cast<const Vector*>(x + columns[i] * step);
+            const float value = values[i - starts[0]];
+#pragma GCC unroll 4
+            for (int part = 0; part < 4; ++part) sums[part] += elements[part] * value;
+        }
+        std::copy_n(sums, 4, reinterpret_cast<Vector*>(result));
+    }
+};
+
+void multiplySparse(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
+                    std::int64_t columns, const Matrix& x, const Destination& destination) {
+    const std::int64_t depth = weights.depth();
+    if (columns < fewestColumns) {
+        thread_local ThreadMemory xMemory;
+        float* const copy = xMemory.floats(depth);
+        for (std::int64_t column = 0; column < columns; ++column) {
+            const Matrix one = x.from(0, column);
+            for (std::int64_t i = 0; i < depth; ++i)
+                copy[i] = one.elements[one.isTransposed ? i : i * one.rowStep];
+            parallelFor(rows, depth / 4, [&](std::int64_t first, std::int64_t last) {
+                thread_local ThreadMemory memory, sumMemory;
+                const SparseRows some(weights, firstRow + first, last - first, memory);
+                float* const sums = sumMemory.floats(last - first);
+                for (std::int64_t row = 0; row < last - first; ++row) sums[row] = some.timesVector(row, copy);
+                destination.from(first, column).take(sums, last - first, 1, 1);
+            });
+        }
+        return;
+    }
+    runParts((columns + width - 1) / width, PartialWork([&](std::int64_t block) {
+                 thread_local ThreadMemory xMemory, memory, sumMemory;
+                 const std::int64_t column = block * width, count = std::min(width, columns - column);
+                 const Matrix sides = sideBySide(x.from(0, column), depth, count, {}, 0, xMemory);
+                 constexpr std::int64_t together = 64;
+                 float* const sums = sumMemory.floats(together * width);
+                 for (std::int64_t first = 0; first < rows; first += together) {
+                     const std::int64_t here = std::min(together, rows - first);
+                     const SparseRows some(weights, firstRow + first, here, memory);
+                     for (std::int64_t row = 0; row < here; ++row)
+                         some.timesMatrix(row, sides.elements, sides.rowStep, sums + row * width);
+                     destination.from(first, column).take(sums, here, count, width);
+                 }
+             }));
+}
+
 void multiplyVectors(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                      std::int64_t columns, float* packed, const Destination& destination) {
     thread_local ThreadMemory memory;
@@ -474,11 +551,14 @@ float* packVectors(const EightBitMatrix& weights, std::int64_t columns, const Ma
 
 } // namespace
 
-bool canMultiplyEightBits(std::int64_t columns) { return integerUnit() || columns < fewestColumns; }
+bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns) {
+    return integerUnit() || columns < fewestColumns || weights.isSparse();
+}
 
 void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                            std::int64_t columns, const Matrix& x, const ProductPlace& result) {
     const Destination destination(result, {});
+    if (weights.isSparse()) return multiplySparse(weights, firstRow, rows, columns, x, destination);
     thread_local ThreadMemory memory;
     if (columns < fewestColumns)
         return multiplyVectors(weights, firstRow, rows, columns, packVectors(weights, columns, x, memory),
@@ -495,6 +575,7 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
                        std::int64_t columns, const Matrix& x, const ProductPlace& result,
                        const Finish& finish) {
     const Destination destination(result, finish);
+    if (weights.isSparse()) return multiplySparse(weights, firstRow, rows, columns, x, destination);
     thread_local ThreadMemory memory;
     if (columns < fewestColumns) {
         float* const packed = packVectors(weights, columns, x, memory);

@@ -10,10 +10,10 @@ namespace platform::network {
 /// Products of weights in 8 bits. On a processor with an `IntegerUnit` the other side becomes whole numbers
 /// as it arrives: 16 bits for a vector, 8 bits otherwise, with a scale for every part of every column.
 /// Columns of the weights that meet much larger numbers than the rest are worked out apart, in single
-/// precision.
+/// precision, and so are all products with sparse weights.
 
 /// Whether the functions below know what to do on this processor. Otherwise the weights are to be widened.
-bool canMultiplyEightBits(std::int64_t columns);
+bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns);
 
 /// Where the product's elements go: row-major or column-major.
 struct ProductPlace {

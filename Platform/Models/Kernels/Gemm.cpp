@@ -172,7 +172,7 @@ struct EightBitProduct {
         const bool areFirst = a.eightBits && !a.isTransposed && b.elements;
         const Matrix& matrix = areFirst ? a : b;
         if (!areFirst && !(b.eightBits && b.isTransposed && a.elements)) return;
-        if (!canMultiplyEightBits(areFirst ? resultColumns : resultRows) ||
+        if (!canMultiplyEightBits(*matrix.eightBits, areFirst ? resultColumns : resultRows) ||
             matrix.eightBits->depth() != depth || matrix.first % depth != 0)
             return;
         weights = matrix.eightBits;

@@ -18,10 +18,23 @@ struct IntegerUnit {
                           std::int32_t* sums);
     Tile bytes, shorts;
 
-    /// Four rows of 8 bits by a vector of 16 bits without sign, whose high and low bytes lie apart:
-    /// sums[row] = 256 · (row · high) + row · low. A multiple of 16 steps.
-    void (*vector)(const std::int32_t* const* rows, const std::int32_t* high, const std::int32_t* low,
-                   std::int64_t steps, std::int64_t* sums);
+    /// Four rows of 8 bits, in parts with a scale each, by a vector of 16 bits without sign, whose high and
+    /// low bytes lie apart: result[row] = sum over the parts of scale · (256 · (row · high) + row · low).
+    /// Numbers of a row with a table are their places in it.
+    struct Rows {
+        const std::int8_t* numbers;       ///< of the first row; those of the next one lie behind
+        std::int64_t rowBytes, partBytes; ///< from row to row, and from part to part
+        const std::int8_t* tables;        ///< 16 numbers a row, or null
+        const float* scales;              ///< one a row
+        std::int64_t partScales;          ///< from part to part
+        std::int64_t parts;
+    };
+    struct Vector {
+        const std::uint8_t *high, *low;
+        std::int64_t partDepth; ///< a multiple of 64
+        const float* scales;    ///< one a part
+    };
+    void (*vector)(const Rows& rows, const Vector& vector, float* result);
 };
 
 /// The greatest size of an element: whole numbers are made to fit it.

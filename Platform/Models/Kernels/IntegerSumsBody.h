@@ -50,33 +50,74 @@ void shortsTile(const std::int32_t* const* rows, const std::int32_t* columns, st
     sumTile(rows, columns, steps, sums, true);
 }
 
-void vectorByRows(const std::int32_t* const* rows, const std::int32_t* high, const std::int32_t* low,
-                  std::int64_t steps, std::int64_t* sums) {
-    Vector highs[4] = {}, lows[4] = {};
-    for (std::int64_t step = 0; step < steps; step += lanes) {
-        const Vector highPart = *reinterpret_cast<const Vector*>(high + step),
-                     lowPart = *reinterpret_cast<const Vector*>(low + step);
+// Sixteen bytes hold the places of 32 numbers: of the first half in their low bits, of the second in the
+// others.
+[[gnu::always_inline]] inline Vector lookedUp(const std::int8_t* places, const Vector& table) {
+    Vector twice, shifts;
+    for (int i = 0; i < lanes; ++i) {
+        twice[i] = i / 8 * 4 + i % 4;
+        shifts[i] = i % 8 < 4 ? 0 : 4;
+    }
+    const Vector pairs = __builtin_shuffle(*reinterpret_cast<const Vector*>(places), twice);
+    const Vector place = pairs >> shifts & 0x0F0F0F0F;
+    Vector numbers;
+    asm("vpshufb %2, %1, %0" : "=v"(numbers) : "v"(table), "v"(place));
+    return numbers;
+}
+
+template<bool haveTables>
+[[gnu::always_inline]] inline void multiplyRows(const IntegerUnit::Rows& rows,
+                                                const IntegerUnit::Vector& vector, float* result) {
+    using Reals = float __attribute__((vector_size(VECTOR_BYTES)));
+    using Four = float __attribute__((vector_size(16)));
+    Vector tables[4] = {};
+    if (haveTables)
+        for (int row = 0; row < 4; ++row)
+            for (int i = 0; i < lanes; ++i)
+                tables[row][i] = reinterpret_cast<const Vector*>(rows.tables + 16 * row)[0][i % 4];
+    Reals sums[4] = {};
+    for (std::int64_t part = 0; part < rows.parts; ++part) {
+        const std::int8_t* const numbers = rows.numbers + part * rows.partBytes;
+        const std::uint8_t *const high = vector.high + part * vector.partDepth, *const low =
+                                                                                    vector.low +
+                                                                                    part * vector.partDepth;
+        Vector highs[4] = {}, lows[4] = {};
+        for (std::int64_t at = 0; at < vector.partDepth; at += VECTOR_BYTES) {
+            const Vector highPart = *reinterpret_cast<const Vector*>(high + at),
+                         lowPart = *reinterpret_cast<const Vector*>(low + at);
 #pragma GCC unroll 4
-        for (int row = 0; row < 4; ++row) {
-            const Vector numbers = *reinterpret_cast<const Vector*>(rows[row] + step);
-            addProducts(highs[row], highPart, numbers, false);
-            addProducts(lows[row], lowPart, numbers, false);
+            for (int row = 0; row < 4; ++row) {
+                const std::int8_t* const here = numbers + row * rows.rowBytes + (haveTables ? at / 2 : at);
+                const Vector some =
+                    haveTables ? lookedUp(here, tables[row]) : *reinterpret_cast<const Vector*>(here);
+                addProducts(highs[row], highPart, some, false);
+                addProducts(lows[row], lowPart, some, false);
+            }
         }
-    }
-    std::int32_t parts[2][4 * lanes];
 #pragma GCC unroll 4
-    for (int row = 0; row < 4; ++row) {
-        *reinterpret_cast<Vector*>(parts[0] + row * lanes) = highs[row];
-        *reinterpret_cast<Vector*>(parts[1] + row * lanes) = lows[row];
+        for (int row = 0; row < 4; ++row)
+            sums[row] += __builtin_convertvector((highs[row] << 8) + lows[row], Reals) *
+                         (vector.scales[part] * rows.scales[part * rows.partScales + row]);
     }
-    for (int row = 0; row < 4; ++row) {
-        std::int32_t highSum = 0, lowSum = 0;
-        for (std::int64_t i = row * lanes; i < (row + 1) * lanes; ++i) {
-            highSum += parts[0][i];
-            lowSum += parts[1][i];
-        }
-        sums[row] = 256 * static_cast<std::int64_t>(highSum) + lowSum;
-    }
+    Four quarters[4] = {};
+    for (int row = 0; row < 4; ++row)
+        for (int i = 0; i < lanes; i += 4)
+            quarters[row] += Four{sums[row][i], sums[row][i + 1], sums[row][i + 2], sums[row][i + 3]};
+    using Order = std::int32_t __attribute__((vector_size(16)));
+    const auto pairs = [](const Four& a, const Four& b) {
+        return __builtin_shuffle(a, b, Order{0, 4, 1, 5}) + __builtin_shuffle(a, b, Order{2, 6, 3, 7});
+    };
+    const Four first = pairs(quarters[0], quarters[1]), second = pairs(quarters[2], quarters[3]);
+    const Four all = __builtin_shuffle(first, second, Order{0, 1, 4, 5}) +
+                     __builtin_shuffle(first, second, Order{2, 3, 6, 7});
+    for (int row = 0; row < 4; ++row) result[row] = all[row];
+}
+
+void vectorByRows(const IntegerUnit::Rows& rows, const IntegerUnit::Vector& vector, float* result) {
+    if (rows.tables)
+        multiplyRows<true>(rows, vector, result);
+    else
+        multiplyRows<false>(rows, vector, result);
 }
 
 constexpr IntegerUnit unit{bytesTile, shortsTile, vectorByRows};

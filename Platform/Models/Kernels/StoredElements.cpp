@@ -1,6 +1,7 @@
 #include "Platform/Models/Kernels/StoredElements.h"
 
 #include "Platform/Models/Float16.h"
+#include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/MLModelError.h"
 
 #include <algorithm>
@@ -23,6 +24,11 @@ void widen(const std::byte* data, To* to, std::int64_t count) {
     }
 }
 
+LAVENA_VECTORIZED void readFlags(const std::uint8_t* bytes, std::int64_t count, std::int32_t* to) {
+    for (std::int64_t i = 0; i < count; ++i)
+        for (int bit = 0; bit < 8; ++bit) to[8 * i + bit] = bytes[i] >> bit & 1;
+}
+
 } // namespace
 
 void readBits(const std::byte* data, int bits, bool isSigned, std::int64_t first, std::int64_t count,
@@ -36,6 +42,8 @@ void readBits(const std::byte* data, int bits, bool isSigned, std::int64_t first
             to[2 * i] = pair & 15;
             to[2 * i + 1] = pair >> 4;
         }
+    } else if (bits == 1 && !isSigned && first % 8 == 0 && count % 8 == 0) {
+        readFlags(bytes + first / 8, count / 8, to);
     } else {
         for (std::int64_t i = 0; i < count; ++i) {
             const std::int64_t place = (first + i) * bits, shift = place % 8;

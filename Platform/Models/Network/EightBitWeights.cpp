@@ -5,69 +5,133 @@
 #include "Platform/Models/Network/Evaluation.h"
 
 #include <algorithm>
+#include <string>
+#include <string_view>
+#include <utility>
 
 namespace platform::network {
 namespace {
 
-/// Whether an operation multiplies by this argument as a matrix, or reads single rows of it.
-bool readsAsWeights(const Function& function, const Operation& operation,
-                    const Operation::Argument& argument) {
+/// How an operation reads a value: single rows, in products that add up its rows or its columns, or
+/// otherwise.
+struct Reading {
+    bool areRows = false, areColumns = false, isProduct = false;
+};
+
+bool isSet(const Function& function, const Operation& operation, std::string_view name) {
+    for (const auto& argument : operation.arguments)
+        if (argument.name == name && argument.values.size() == 1)
+            if (const auto& constant = function.values[argument.values[0]].constant;
+                constant && constant->element == ElementType::boolean)
+                return expand(*constant).integers()[0] != 0;
+    return false;
+}
+
+Reading reading(const Function& function, const Operation& operation, const Operation::Argument& argument) {
     const auto shapeOf = [&](ValueIndex value) { return function.values[value].type.shape; };
-    if (argument.values.size() != 1) return false;
+    if (argument.values.size() != 1) return {};
     const Shape& shape = shapeOf(argument.values[0]);
-    if (operation.type == "linear") return argument.name == "weight";
-    if (operation.type == "gather") return argument.name == "x" && shape.size() == 2;
-    if (operation.type != "conv" || argument.name != "weight" || shape.size() < 3) return false;
+    if (operation.type == "linear") return {.areRows = argument.name == "weight", .isProduct = true};
+    if (operation.type == "gather") return {.areRows = argument.name == "x" && shape.size() == 2};
+    if (operation.type == "matmul" && shape.size() == 2 && (argument.name == "x" || argument.name == "y")) {
+        const bool areRows =
+            isSet(function, operation, "transpose_" + argument.name) == (argument.name == "y");
+        return {.areRows = areRows, .areColumns = !areRows, .isProduct = true};
+    }
+    if (operation.type != "conv" || argument.name != "weight" || shape.size() < 3) return {};
     // In one group only: then the weights have all channels of the input.
-    return std::any_of(operation.arguments.begin(), operation.arguments.end(), [&](const auto& other) {
-        return other.name == "x" && other.values.size() == 1 &&
-               shapeOf(other.values[0]).size() == shape.size() && shapeOf(other.values[0])[1] == shape[1];
-    });
+    const bool isOneGroup =
+        std::any_of(operation.arguments.begin(), operation.arguments.end(), [&](const auto& other) {
+            return other.name == "x" && other.values.size() == 1 &&
+                   shapeOf(other.values[0]).size() == shape.size() && shapeOf(other.values[0])[1] == shape[1];
+        });
+    return {.areRows = isOneGroup, .isProduct = true};
 }
 
 } // namespace
 
 EightBitWeights::EightBitWeights(const Function& function, std::int64_t narrowest)
-    : isWeight_(function.values.size(), false) {
+    : use_(function.values.size(), Use::other) {
     if (narrowest <= 0) return;
-    std::vector<bool> isMultiplied(function.values.size(), false),
-        isReadOtherwise(function.values.size(), false);
-    for (const ValueIndex result : function.body.results) isReadOtherwise[result] = true;
+    struct Readings {
+        bool areRows = false, areColumns = false, areOther = false, areProducts = false;
+    };
+    std::vector<Readings> readings(function.values.size());
+    for (const ValueIndex result : function.body.results) readings[result].areOther = true;
     const auto& operations = function.body.operations;
     for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
         const bool isCast = operation->type == "cast" && operation->results.size() == 1;
+        const Readings ofResult = isCast ? readings[operation->results[0]] : Readings();
         for (const auto& argument : operation->arguments) {
-            const bool isWeight = readsAsWeights(function, *operation, argument);
+            const Reading own = isCast ? Reading() : reading(function, *operation, argument);
             for (const ValueIndex value : argument.values) {
-                if (isCast) {
-                    const ValueIndex result = operation->results[0];
-                    if (isMultiplied[result]) isMultiplied[value] = true;
-                    if (isReadOtherwise[result]) isReadOtherwise[value] = true;
-                } else if (!isWeight) {
-                    isReadOtherwise[value] = true;
-                } else if (operation->type != "gather") {
-                    isMultiplied[value] = true;
-                }
+                Readings& all = readings[value];
+                all.areRows |= own.areRows || ofResult.areRows;
+                all.areColumns |= own.areColumns || ofResult.areColumns;
+                all.areOther |= isCast ? ofResult.areOther : !own.areRows && !own.areColumns;
+                all.areProducts |= (own.isProduct && (own.areRows || own.areColumns)) || ofResult.areProducts;
             }
         }
         if (!operation->blocks.empty())
-            for (const ValueIndex value : valuesReadBy(*operation)) isReadOtherwise[value] = true;
+            for (const ValueIndex value : valuesReadBy(*operation)) readings[value].areOther = true;
     }
-    for (std::size_t i = 0; i < isWeight_.size(); ++i) {
+    for (std::size_t i = 0; i < use_.size(); ++i) {
         const ValueType& type = function.values[i].type;
-        isWeight_[i] = isMultiplied[i] && !isReadOtherwise[i] && kindOf(type.element) == Kind::real &&
-                       isKnown(type.shape) && type.shape[0] >= narrowest &&
-                       product(type.shape, 1) >= narrowest;
+        const Readings& all = readings[i];
+        if (all.areProducts && !all.areOther && all.areRows != all.areColumns &&
+            kindOf(type.element) == Kind::real && isKnown(type.shape) && type.shape[0] >= narrowest &&
+            product(type.shape, 1) >= narrowest)
+            use_[i] = all.areRows ? Use::rows : Use::columns;
     }
 }
 
-std::shared_ptr<const Constant> EightBitWeights::make(const Shape& shape, const Kernel::Pieces& elements) {
-    const std::int64_t depth = product(shape, 1);
+std::shared_ptr<const Constant> EightBitWeights::make(ValueIndex value, const Shape& shape,
+                                                      const Kernel::Pieces& elements) const {
     auto constant = std::make_shared<Constant>();
     constant->shape = shape;
-    constant->eightBits = std::make_shared<const EightBitMatrix>(
-        shape[0], depth, [&](std::int64_t row, float* to) { elements(row * depth, depth, to); });
+    EightBitMatrix::ReadRow readRow;
+    const std::int64_t rows = shape[0], depth = product(shape, 1);
+    if (exchange(value)) {
+        std::swap(constant->shape[0], constant->shape[1]);
+        readRow = [depth, rows, whole = assembled(shape, elements)](std::int64_t column, float* to) {
+            for (std::int64_t row = 0; row < rows; ++row) to[row] = whole.reals()[row * depth + column];
+        };
+    } else {
+        readRow = [&elements, depth](std::int64_t row, float* to) { elements(row * depth, depth, to); };
+    }
+    constant->eightBits =
+        std::make_shared<const EightBitMatrix>(constant->shape[0], product(constant->shape, 1), readRow);
     return constant;
+}
+
+void EightBitWeights::adapt(Function& function) const {
+    const auto literal = [&](bool isSet) {
+        const auto memory = std::make_shared<std::byte>(std::byte{isSet});
+        auto constant = std::make_shared<Constant>();
+        constant->element = ElementType::boolean;
+        constant->data = std::make_shared<const ConstantData>(std::shared_ptr<const std::byte>(memory));
+        constant->byteCount = 1;
+        function.values.push_back({"", {ElementType::boolean, {}, false}, std::move(constant)});
+        return function.values.size() - 1;
+    };
+    std::vector<bool> isExchanged(use_.size(), false);
+    for (std::size_t i = 0; i < use_.size(); ++i) {
+        Value& value = function.values[i];
+        if (!exchange(i) || !value.constant || !value.constant->eightBits) continue;
+        isExchanged[i] = true;
+        value.type.shape = value.constant->shape;
+    }
+    for (Operation& operation : function.body.operations) {
+        if (operation.type != "matmul") continue;
+        std::vector<Operation::Argument> settings;
+        for (const auto& argument : operation.arguments)
+            if (argument.values.size() == 1 && isExchanged[argument.values[0]])
+                settings.push_back({"transpose_" + argument.name, {literal(argument.name == "y")}});
+        for (auto& setting : settings) {
+            std::erase_if(operation.arguments, [&](const auto& old) { return old.name == setting.name; });
+            operation.arguments.push_back(std::move(setting));
+        }
+    }
 }
 
 } // namespace platform::network

@@ -8,19 +8,25 @@
 
 namespace platform::network {
 
-/// Which constants of a function are weights of products alone, and large enough to be held in 8 bits.
+/// Which constants of a function are weights of products alone, and large enough to be held in 8 bits. Of
+/// those whose columns a product adds up, rows and columns are exchanged.
 class EightBitWeights {
 public:
     /// `narrowest` is the least number of rows and of columns; 0 leaves out everything.
     EightBitWeights(const Function& function, std::int64_t narrowest);
 
-    bool contain(ValueIndex value) const { return isWeight_[value]; }
+    bool contain(ValueIndex value) const { return use_[value] != Use::other; }
+    bool exchange(ValueIndex value) const { return use_[value] == Use::columns; }
 
-    /// Elements of the shape [rows, ...] as such a constant.
-    static std::shared_ptr<const Constant> make(const Shape& shape, const Kernel::Pieces& elements);
+    /// Such a constant, from its elements in the shape that the program gives it.
+    std::shared_ptr<const Constant> make(ValueIndex value, const Shape& shape,
+                                         const Kernel::Pieces& elements) const;
+    /// Tells products of what was exchanged.
+    void adapt(Function& function) const;
 
 private:
-    std::vector<bool> isWeight_;
+    enum class Use { other, rows, columns };
+    std::vector<Use> use_;
 };
 
 } // namespace platform::network

@@ -102,17 +102,18 @@ std::string identityOf(const Operation& operation, const Function& function,
 }
 
 /// Weights that came unpacked.
-std::shared_ptr<const Constant> inEightBits(const std::shared_ptr<const Constant>& constant,
+std::shared_ptr<const Constant> inEightBits(const EightBitWeights& weights, ValueIndex value,
+                                            const std::shared_ptr<const Constant>& constant,
                                             UnpackedWeights& unpacked) {
-    std::weak_ptr<const Constant>& shared =
-        unpacked[fmt::format("8 {} {}", constant->data->number, fmt::join(constant->shape, " "))];
+    std::weak_ptr<const Constant>& shared = unpacked[fmt::format(
+        "8 {} {} {}", weights.exchange(value), constant->data->number, fmt::join(constant->shape, " "))];
     auto made = shared.lock();
     if (!made)
-        shared = made = EightBitWeights::make(constant->shape,
-                                              [data = constant->data->get(), element = constant->element](
-                                                  std::int64_t first, std::int64_t count, float* to) {
-                                                  readElements(data.get(), element, first, count, to);
-                                              });
+        shared = made = weights.make(value, constant->shape,
+                                     [data = constant->data->get(), element = constant->element](
+                                         std::int64_t first, std::int64_t count, float* to) {
+                                         readElements(data.get(), element, first, count, to);
+                                     });
     return made;
 }
 
@@ -135,7 +136,8 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         std::weak_ptr<const Constant>* shared = nullptr;
         if (operation.type.starts_with("constexpr_")) {
             std::string identity = identityOf(operation, function, identities);
-            if (weights.contain(operation.results[0])) identity += "in 8 bits";
+            if (weights.contain(operation.results[0]))
+                identity += weights.exchange(operation.results[0]) ? "in 8 bits, turned" : "in 8 bits";
             for (std::size_t i = 0; i < operation.results.size(); ++i)
                 identities[operation.results[i]] = identity + static_cast<char>(i);
             if (operation.results.size() == 1) shared = &unpacked[identity];
@@ -148,21 +150,30 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
             KnownCall call(operation, knowledge);
             if (const Kernel kernel = prepare(call, true); kernel.pieces) {
                 *shared = function.values[operation.results[0]].constant =
-                    EightBitWeights::make(kernel.results[0].shape, kernel.pieces);
+                    weights.make(operation.results[0], kernel.results[0].shape, kernel.pieces);
                 return true;
             }
         }
         const auto results = evaluate(operation, knowledge);
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
             Value& value = function.values[operation.results[i]];
-            value.constant = stored(results[i], value.type.element);
+            const auto& elements = results[i];
+            // At once: the next layer's would take as much again.
+            value.constant = weights.contain(operation.results[i]) && elements.type.kind == Kind::real
+                                 ? weights.make(operation.results[i], elements.type.shape,
+                                                [&](std::int64_t first, std::int64_t count, float* to) {
+                                                    std::copy_n(elements.reals() + first, count, to);
+                                                })
+                                 : stored(elements, value.type.element);
             if (shared) *shared = value.constant;
         }
         return true;
     });
     for (std::size_t i = 0; i < function.values.size(); ++i)
         if (auto& constant = function.values[i].constant; constant && constant->data && weights.contain(i))
-            constant = inEightBits(constant, unpacked);
+            constant = inEightBits(weights, i, constant, unpacked);
+
+    weights.adapt(function);
 
     // What only other constants were made of has done its work.
     std::vector<bool> isRead(function.values.size(), false);

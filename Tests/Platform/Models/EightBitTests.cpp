@@ -74,6 +74,35 @@ std::vector<float> unevenWeights(float factor) {
     return weights;
 }
 
+/// 16 different ones, but for one row that has more.
+std::vector<float> fewDifferentWeights(bool isOneRowOther) {
+    std::vector<float> weights = randomly(200 * channels, 16);
+    for (std::size_t i = 0; i < weights.size(); ++i)
+        if (!isOneRowOther || i / channels != 1) weights[i] = std::floor(weights[i]) + 0.7f;
+    return weights;
+}
+
+/// About one in a hundred isn't 0, but for some rows that are full.
+std::vector<float> fewWeights(bool areSomeRowsFull) {
+    std::vector<float> weights = randomly(200 * channels, 1);
+    for (std::size_t i = 0; i < weights.size(); ++i)
+        if (i * 7919 % 101 != 5 && !(areSomeRowsFull && i / channels % 3 == 1)) weights[i] = 0;
+    return weights;
+}
+
+Network manyPlaces(const char* name, const std::vector<float>& weights) {
+    return {
+        name, {1, channels, columns}, {1, 200, columns}, [weights](FolderWriter& writer) {
+            return writer.add({1, 200, columns}, convolution(writer.constant({200, channels, 1}, weights)));
+        }};
+}
+Network rowByRow(const char* name, const std::vector<float>& weights, int rows) {
+    return {name, {rows, channels}, {rows, 200}, [weights, rows](FolderWriter& writer) {
+                return writer.add({rows, 200}, fmt::format("linear(weight = {}, x = x)",
+                                                           writer.constant({200, channels}, weights)));
+            }};
+}
+
 const Network networks[] = {
     {"Convolution",
      {1, channels, columns},
@@ -147,6 +176,39 @@ const Network networks[] = {
      0.012,
      few,
      100},
+    {"MatrixOnTheRight",
+     {1, columns, channels},
+     {1, columns, 200},
+     [](FolderWriter& writer) {
+         return writer.add({1, columns, 200}, "matmul(x = x, y = " + writer.weight({channels, 200}, 1) + ")");
+     }},
+    {"TurnedMatrixOnTheRight",
+     {1, columns, channels},
+     {1, columns, 200},
+     [](FolderWriter& writer) {
+         return writer.add({1, columns, 200}, "matmul(transpose_y = bool(true), x = x, y = " +
+                                                  writer.weight({200, channels}, 1) + ")");
+     }},
+    {"MatrixOnTheLeft",
+     {2, channels, columns},
+     {2, 200, columns},
+     [](FolderWriter& writer) {
+         return writer.add({2, 200, columns}, "matmul(x = " + writer.weight({200, channels}, 1) + ", y = x)");
+     }},
+    {"TurnedMatrixOnTheLeft",
+     {2, channels, columns},
+     {2, 200, columns},
+     [](FolderWriter& writer) {
+         return writer.add({2, 200, columns}, "matmul(transpose_x = bool(true), x = " +
+                                                  writer.weight({channels, 200}, 1) + ", y = x)");
+     }},
+    manyPlaces("FewDifferentWeights", fewDifferentWeights(false)),
+    rowByRow("FewDifferentWeightsForOneRow", fewDifferentWeights(false), 1),
+    manyPlaces("FewDifferentWeightsInMostRows", fewDifferentWeights(true)),
+    manyPlaces("FewWeights", fewWeights(false)),
+    rowByRow("FewWeightsForManyRows", fewWeights(false), columns),
+    rowByRow("FewWeightsForOneRow", fewWeights(false), 1),
+    manyPlaces("FewWeightsInMostRows", fewWeights(true)),
 };
 
 void PrintTo(const Network& network, std::ostream* stream) { *stream << network.name; }
@@ -189,6 +251,20 @@ TEST_P(EightBits, AreNearlyAsGood) {
 }
 INSTANTIATE_TEST_SUITE_P(Products, EightBits, testing::ValuesIn(networks),
                          [](const auto& test) { return test.param.name; });
+
+TEST(EightBitModels, SparseWeightsLieWhereTheyBelong) {
+    const platform::TemporaryFolder folder;
+    FolderWriter writer(folder.path());
+    std::vector<float> weights = fewWeights(true);
+    for (float& weight : weights) weight = std::round(weight * 64) / 64; // fits half precision
+    const std::vector<int> shape{200, channels};
+    const auto stored = writer.sparseConstant(shape, weights);
+    writer.finish(writer.type(shape) + " x", writer.add(shape, "mul(x = x, y = " + stored + ")"));
+    const MLMultiArray ones(std::vector<std::int64_t>{200, channels},
+                            platform::MLMultiArrayDataType::float32);
+    ones.fill(1);
+    EXPECT_EQ(output(MLModel(folder.path()), ones).toFloats(), weights);
+}
 
 // Half of the attention goes to one place, which says nothing: what counts is the little that all others get.
 TEST(EightBitModels, AttentionKeepsSmallShares) {

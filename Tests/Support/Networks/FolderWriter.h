@@ -38,6 +38,25 @@ public:
             element = (static_cast<float>(random() >> 40) / (1 << 23) - 1) * scale;
         return constant(shape, elements);
     }
+    /// Mostly zeros, which aren't stored; in half precision.
+    std::string sparseConstant(const std::vector<int>& shape, const std::vector<float>& elements) {
+        std::vector<std::uint8_t> mask((elements.size() + 7) / 8);
+        std::vector<_Float16> others;
+        for (std::size_t i = 0; i < elements.size(); ++i) {
+            if (elements[i] == 0) continue;
+            mask[i / 8] |= static_cast<std::uint8_t>(1 << i % 8);
+            others.push_back(static_cast<_Float16>(elements[i]));
+        }
+        const std::string name = newName();
+        text_ += fmt::format(
+            "tensor<fp16, [{0}]> {1} = constexpr_sparse_to_dense(mask = tensor<uint8, [{2}]>({3}), "
+            "nonzero_data "
+            "= tensor<fp16, [{4}]>({5}), shape = tensor<uint32, [{6}]>([{0}]))[name = string(\"{1}\")];\n",
+            fmt::join(shape, ", "), name, mask.size(), store(mask, 3), others.size(), store(others, 1),
+            shape.size());
+        return name;
+    }
+
     /// Makes the next calls of `weight` give the names of the latest ones once more, from the one after
     /// `first` on.
     void repeatWeights(const std::string& first) {

@@ -33,6 +33,17 @@ std::string result(FolderWriter& writer, const std::string& name, const std::vec
     return name;
 }
 
+/// One in a hundred is three times as large as weights for so many channels, the others are 0.
+std::vector<float> fewNumbers(int count, int channels) {
+    std::vector<float> numbers(static_cast<std::size_t>(count), 0);
+    std::uint32_t random = 1;
+    for (std::size_t i = 0; i < numbers.size(); i += 1 + (random >> 8) % 199) {
+        random = random * 1664525 + 1013904223;
+        numbers[i] = (random >> 31 ? 3.0f : -3.0f) / std::sqrt(static_cast<float>(channels));
+    }
+    return numbers;
+}
+
 /// The layers that encoder and decoder share, on values of the shape [1, channels, 1, columns].
 class Layers {
 public:
@@ -41,12 +52,18 @@ public:
     std::string dense(const std::string& x, int from, int to, int columns, bool hasBias = true) {
         const std::string weight = writer_.weight({to, from, 1, 1}, 1 / std::sqrt(float(from)));
         const std::string bias = hasBias ? "bias = " + writer_.weight({to}, 0.1f) + ", " : "";
-        return writer_.add(
-            {1, to, 1, columns},
-            fmt::format("conv({}dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
-                        "tensor<int32, [4]>([0, 0, 0, 0]), pad_type = string(\"valid\"), "
-                        "strides = tensor<int32, [2]>([1, 1]), weight = {}, x = {})",
-                        bias, weight, x));
+        const auto product = [&](const std::string& begin, const std::string& by) {
+            return writer_.add(
+                {1, to, 1, columns},
+                fmt::format("conv({}dilations = tensor<int32, [2]>([1, 1]), groups = int32(1), pad = "
+                            "tensor<int32, [4]>([0, 0, 0, 0]), pad_type = string(\"valid\"), "
+                            "strides = tensor<int32, [2]>([1, 1]), weight = {}, x = {})",
+                            begin, by, x));
+        };
+        const auto most = product(bias, weight);
+        if (!size_.hasOutliers) return most;
+        const auto few = product("", writer_.sparseConstant({to, from, 1, 1}, fewNumbers(to * from, from)));
+        return binary("add", most, few, to, columns);
     }
 
     std::string norm(const std::string& x, int columns) {

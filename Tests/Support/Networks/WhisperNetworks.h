@@ -15,6 +15,7 @@ struct Size {
     /// Large weights as numbers of entries in tables, by turns of 4 and of 8 bits; otherwise in single
     /// precision.
     bool hasTables = false;
+    bool hasOutliers = false;    ///< of large weights the few largest stand apart, in products of their own
     int frames = 1500;           ///< places in a window
     bool repeatsWeights = false; ///< the encoder's layers are all the same: a small file makes many
 };

@@ -4,6 +4,7 @@
 #include <QString>
 #include <QThread>
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <utility>
@@ -28,6 +29,7 @@ void await(std::function<void()> function) {
 void callOnMainThread() {
     std::unique_lock lock(mutex);
     const auto call = std::exchange(onLoss, nullptr);
+    changed.notify_all();
     lock.unlock();
     if (!call) return;
     call();
@@ -41,7 +43,9 @@ void handle(QtMsgType type, const QMessageLogContext& context, const QString& te
     if (QThread::currentThread() == qApp->thread()) return callOnMainThread();
     QMetaObject::invokeMethod(qApp, callOnMainThread, Qt::QueuedConnection);
     std::unique_lock lock(mutex);
-    changed.wait(lock, [] { return !isAwaited; });
+    constexpr std::chrono::seconds patience(5); // the main thread may wait for the display, too
+    if (changed.wait_for(lock, patience, [] { return !onLoss; }))
+        changed.wait(lock, [] { return !isAwaited; });
 }
 
 } // namespace

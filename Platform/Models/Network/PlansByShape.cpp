@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <exception>
 #include <system_error>
 #include <utility>
 
@@ -13,12 +12,15 @@ namespace {
 
 constexpr std::size_t mostPlans = 8;
 
-/// One more step of the way from `before` to `now`.
+/// One more step of the way from `before` to `now`; nothing if a dimension shrinks, for the next one may be
+/// shorter than a model can stand.
 std::vector<Shape> continued(const std::vector<Shape>& before, const std::vector<Shape>& now) {
     std::vector<Shape> next = now;
     for (std::size_t i = 0; i < next.size() && i < before.size(); ++i)
-        for (std::size_t j = 0; j < next[i].size() && j < before[i].size(); ++j)
+        for (std::size_t j = 0; j < next[i].size() && j < before[i].size(); ++j) {
+            if (now[i][j] < before[i][j]) return {};
             next[i][j] += now[i][j] - before[i][j];
+        }
     return next;
 }
 
@@ -80,12 +82,9 @@ void PlansByShape::lookAhead(const std::vector<Shape>& shapes) {
     constexpr std::chrono::seconds now{0};
     if (!goesOn || (ahead_.valid() && ahead_.wait_for(now) != std::future_status::ready)) return;
     try {
+        // What fails there stays in the future, and fails again for whoever really asks for these shapes.
         ahead_ = std::async(std::launch::async, [this, next = expected_] {
-            try {
-                if (!known(next)) make(next);
-            } catch (const std::exception&) {
-                // Whoever really asks for these shapes will be told.
-            }
+            if (!known(next)) make(next);
         });
     } catch (const std::system_error&) {
         // The system refuses another thread: the plan is made when somebody needs it.

@@ -238,7 +238,11 @@ std::optional<UselessFiles> uselessFiles(const Path& folder) {
 void noteUselessFiles(const Path& folder, const std::optional<UselessFiles>& useless) {
     const Path note = besides(folder, ".useless");
     if (!useless) {
-        if (files::exists(note)) files::remove(note); // models may lie where nobody can write
+        try {
+            if (files::exists(note)) files::remove(note);
+        } catch (const FileError&) {
+            // Models may lie where nobody can write. They are no worse for the note.
+        }
         return;
     }
     files::write(note, fmt::format("{}\n{}\n{}\n", useless->stamp, useless->published,

@@ -139,7 +139,7 @@ enum class Repair { impossible, byOthers, done };
 Repair repair(const Request& request, const Names& names, const std::string& stamp, const char* error,
               bool wasDone) {
     Repair result = Repair::impossible;
-    transfer(request, nullptr, [&](const Request& reporting, const Lock& lock) {
+    const auto renew = [&](const Request& reporting, const Lock& lock) {
         if (ModelCache::stamp(lock.folder(), names) != stamp) {
             result = Repair::byOthers;
             return;
@@ -163,7 +163,13 @@ Repair repair(const Request& request, const Names& names, const std::string& sta
             ModelCache::noteUselessFiles(lock.folder(),
                                          ModelCache::UselessFiles{stamp, published.stamp(), error});
         }
-    });
+    };
+    try {
+        transfer(request, nullptr, renew);
+    } catch (const platform::FileError& failure) {
+        if (failure.kind != platform::FileError::Case::denied) throw;
+        logger().warning(fmt::format("The model files can't be replaced. {}", failure.what()));
+    }
     return result;
 }
 

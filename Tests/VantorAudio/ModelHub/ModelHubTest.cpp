@@ -114,6 +114,14 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     EXPECT_TRUE(logged("Load still failing but all 17 required speaker-diarization files match"));
 }
 
+TEST_F(ModelHubTest, WhereNothingCanBeWrittenTheLoadTellsWhatIsWrong) {
+    server.add(repository, diarizerFiles());
+    install();
+    files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
+    std::filesystem::create_symlink("/sys/none", root / ".speaker-diarization.lock");
+    EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
+}
+
 TEST_F(ModelHubTest, ProgramsWithOneDamagedModelRepairItOnce) {
     server.add(repository, diarizerFiles());
     install();

@@ -52,7 +52,7 @@ public:
               {TranscriptFormatter::english(speakers), Labels::english()},
               {TranscriptFormatter::english(), Labels::english()}}) {
             const std::string whole = formatter.markdown(now_.meeting, now_.segments, labels);
-            if (withoutSpace(part) == withoutSpace(SpeakerSection::transcriptPart(whole))) return true;
+            if (part == SpeakerSection::transcriptPart(whole)) return true;
         }
         return isUnfinished(part, Labels::polish()) || isUnfinished(part, Labels::english());
     }

@@ -74,6 +74,7 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
         {"a word, after a crash", {{end, ""}, {"begin", "start"}}, true},
         {"a note", {{"- [00:00:07]", "Ask Anna!\n- [00:00:07]"}}, true},
         {"a line taken out", {{"- [00:00:07] Me: Let us begin.\n", ""}}, true},
+        {"an empty line, for whoever reads it", {{"- [00:00:07]", "\n- [00:00:07]"}}, true},
         {"who said something", {{"Speaker 2: Hi.", "Speaker 1: Hi."}}, true},
         {"a speaker's name in the lines", {{"Speaker 2: ", "Ewa: "}}, true},
         {"the heading", {{"# Plan", "# Plans"}}, true},

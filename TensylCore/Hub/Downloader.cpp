@@ -60,10 +60,11 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
         } catch (const platform::HttpError&) {
             if (!std::exchange(answered, false) || retries-- <= 0) throw;
         } catch (const DownloadFailure& failure) {
-            if (failure.kind != DownloadFailure::Case::content)
-                throw HubClientError(HubClientError::Case::unexpectedError);
-            throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
-                                   "Hash mismatch for " + destination.filename().string());
+            if (failure.kind == DownloadFailure::Case::content)
+                throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
+                                       "Hash mismatch for " + destination.filename().string());
+            const bool isBusy = failure.answer.status == 429 || failure.answer.status == 503;
+            if (!isBusy || retries-- <= 0) throw HubClientError(HubClientError::Case::unexpectedError);
         }
         if (!isComplete) platform::sleepSeconds(1);
     }

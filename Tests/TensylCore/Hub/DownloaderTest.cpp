@@ -81,11 +81,11 @@ TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheWhole) {
 
 TEST_F(DownloaderTest, ResumesAndRetriesFromTheLastByteWritten) {
     const std::string bytes = content(30 * mebi);
-    server.inTurn("/file", {{.body = bytes, .cutAfter = 15 * mebi}, {.body = bytes}});
+    server.inTurn("/file", {{.body = bytes, .cutAfter = 15 * mebi}, {.status = 429}, {.body = bytes}});
     files::write(partial, bytes.substr(0, 3 * mebi));
     run(downloader(bytes.size()));
     EXPECT_TRUE(result() == bytes);
-    EXPECT_THAT(ranges(), ElementsAre("bytes=3145728-", "bytes=18874368-"));
+    EXPECT_THAT(ranges(), ElementsAre("bytes=3145728-", "bytes=18874368-", "bytes=18874368-"));
     EXPECT_THAT(fractions, ElementsAre(DoubleEq(0.1), DoubleEq(13.0 / 30), DoubleEq(23.0 / 30)));
 }
 

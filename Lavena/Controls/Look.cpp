@@ -179,6 +179,14 @@ void Look::polish(QWidget* widget) {
         combo->setItemDelegate(new QStyledItemDelegate(combo));
 }
 
+/// Some desktops leave it black, on dark fields too.
+void Look::polish(QPalette& palette) {
+    QProxyStyle::polish(palette);
+    QColor placeholder = palette.color(QPalette::Text);
+    placeholder.setAlphaF(0.5f);
+    palette.setColor(QPalette::PlaceholderText, placeholder);
+}
+
 void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                          const QWidget* widget) const {
     switch (element) {

@@ -11,6 +11,7 @@ public:
 
     using QProxyStyle::polish;
     void polish(QWidget* widget) override;
+    void polish(QPalette& palette) override;
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                        const QWidget* widget) const override;
     void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,

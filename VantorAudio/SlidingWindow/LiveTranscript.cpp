@@ -85,10 +85,17 @@ void LiveTranscript::takeBack(const std::string& dropped, const Rendering& last)
     if (std::string rendered = renderingReplacements(dropped, last.replacements); rendered != dropped)
         candidates.push_back(std::move(rendered));
     if (last.lastWord && !separator.empty()) candidates.push_back(*last.lastWord);
-    for (const std::string& candidate : candidates)
-        if (removeFromEnd(unconfirmed, candidate, separator) ||
-            removeFromEnd(confirmed, candidate, separator))
+    for (const std::string& candidate : candidates) {
+        if (removeFromEnd(unconfirmed, candidate, separator)) return;
+        // It may have begun in what is confirmed.
+        if (const std::string tail = separator + unconfirmed;
+            !unconfirmed.empty() && candidate.ends_with(tail) &&
+            removeFromEnd(confirmed, candidate.substr(0, candidate.size() - tail.size()), separator)) {
+            unconfirmed.clear();
             return;
+        }
+        if (removeFromEnd(confirmed, candidate, separator)) return;
+    }
 }
 
 std::string LiveTranscript::joinMidWord(std::string_view windowText, std::string_view rawText,

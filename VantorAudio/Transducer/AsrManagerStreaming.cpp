@@ -168,7 +168,8 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
         }
         const int repeated = countDuplicateTokens(overlap, all.text->punctuationTokenIds);
         current.dropFirst(repeated);
-        if (repeated == 0 && boundary && isJapanese) {
+        // Where no words were compared, the last token may be heard again.
+        if (repeated == 0 && hasFrames && (!boundary || isJapanese)) {
             const int frame = (*frames)[keptCount - 1];
             if (current.repeats(0, kept.back(), frame) && current.timestamps.front() <= frame + jitterFrames)
                 current.dropFirst(1);

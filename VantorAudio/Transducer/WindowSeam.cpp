@@ -246,9 +246,10 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     const bool hasNext = next < pieces.size();
     const std::size_t nextEnd = hasNext ? endOfWord(pieces, next + 1) : next;
     const std::string nextCore = coreOf(pieces, next, nextEnd), &trailingCore = scan.trailingCore();
-    const bool isReplaced = goesFurther && hasNext && !nextCore.empty() && !trailingCore.empty() &&
+    const bool isCompleted = nextCore.starts_with(trailingCore); // it was cut by the window's end
+    const bool isReplaced = hasNext && !nextCore.empty() && !trailingCore.empty() &&
                             nextCore != trailingCore && frameOf(next) <= lastFrame + jitterFrames &&
-                            (nextCore.starts_with(trailingCore) || fragment == 0 || frameOf(0) < seamFrame);
+                            (isCompleted || (goesFurther && (fragment == 0 || frameOf(0) < seamFrame)));
 
     Dropped dropped;
     if (cut > 0)
@@ -302,6 +303,9 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
         }
         position = end;
     }
+    // Where a window goes no further, it has misheard what its start has cut.
+    if (!goesFurther)
+        while (position < pieces.size() && frameOf(position) <= lastKeptFrame) ++position;
     dropped.current = int(position);
     return dropped;
 }

@@ -53,6 +53,18 @@ TEST(SlidingWindowAsrSession, ServesSeveralSourcesWithOneModelSet) {
     EXPECT_EQ(session.getStream(AudioSource::microphone), nullptr);
 }
 
+TEST(SlidingWindowAsrManager, HearsTheFirstWordOnce) {
+    // The first window ends behind "Please".
+    SlidingWindowAsrManager recognizer({});
+    recognizer.loadModels(models());
+    recognizer.startStreaming(AudioSource::system);
+    platform::AVAudioPCMBuffer silence({16000, 1}, 12 * 16000);
+    silence.setFrameLength(12 * 16000);
+    recognizer.streamAudio(silence);
+    recognizer.streamAudio(recording("en-report.wav"));
+    EXPECT_EQ(recognizer.finish(), spoken("en-report.wav"));
+}
+
 TEST(SlidingWindowAsrManager, PutsTheUsersTermsIntoTheLiveText) {
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(models());

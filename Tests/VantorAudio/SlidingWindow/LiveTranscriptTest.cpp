@@ -23,6 +23,7 @@ TEST(LiveTranscript, TakesBackWhatTheNextWindowHearsAgain) {
     for (const Case& c : {Case{{"so", "we like it"}, "it", asHeard, "so", "we like"},
                           {{"so", "it"}, "it", asHeard, "so", ""},
                           {{"so it", ""}, "it", asHeard, "so", ""},
+                          {{"so we like", "it"}, "like it", asHeard, "so we", ""},
                           {{"so", "rabbit"}, "it", asHeard, "so", "rabbit"}, // a part of a word
                           {{"", "we like CUDA"}, "cuda", {{}, {replacement("cuda", "CUDA")}}, "", "we like"},
                           {{"", "we like CUDA"}, "coo", {"CUDA", {}}, "", "we like"},

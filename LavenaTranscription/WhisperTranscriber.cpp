@@ -22,17 +22,28 @@ bool haveSameModel(const Settings& a, const Settings& b) {
     return a.model == b.model && a.downloadBase == b.downloadBase && a.bundledBase == b.bundledBase;
 }
 
+/// The hub's client counts files, and nearly all of a model lies in two of them: where its size is known, the
+/// bytes tell more.
+double shareOfDownload(const Settings& settings, double shareOfFiles) {
+    const auto& models = SpeechModelOption::all();
+    const auto model = std::ranges::find(models, settings.model, &SpeechModelOption::id);
+    if (model == models.end()) return shareOfFiles;
+    const auto bytes = ModelLocator::downloadedBytes(settings.model, settings.downloadBase);
+    return std::min(double(bytes) / (model->approxSizeMB * 1e6), 1.0);
+}
+
 LocalModel download(const Settings& settings, const WhisperTranscriber::PhaseCallback& onPhase,
                     bool isDamaged) {
     onPhase({Phase::Kind::downloading, 0});
-    const auto folder =
-        Auralex::download(settings.model,
-                          {.id = std::string(ModelLocator::repo),
-                           .downloadBase = settings.downloadBase,
-                           .provesFiles = isDamaged},
-                          [&](const platform::Progress& progress) {
-                              onPhase({Phase::Kind::downloading, progress.fractionCompleted()});
-                          });
+    const auto folder = Auralex::download(
+        settings.model,
+        {.id = std::string(ModelLocator::repo),
+         .downloadBase = settings.downloadBase,
+         .provesFiles = isDamaged},
+        [&](const platform::Progress& progress) {
+            const double files = progress.fractionCompleted();
+            onPhase({Phase::Kind::downloading, isDamaged ? files : shareOfDownload(settings, files)});
+        });
     return {folder, settings.downloadBase};
 }
 

@@ -52,4 +52,18 @@ std::optional<platform::Path> localFolder(std::string_view variant, const platfo
     return std::nullopt;
 }
 
+std::uint64_t downloadedBytes(std::string_view variant, const platform::Path& base) {
+    const std::string inFolder = std::string(variant) + "/"; // also where the hub client keeps half a file
+    std::uint64_t bytes = 0;
+    try {
+        files::walk(modelRoot(base), [&](const platform::Path& path, const files::Info& info) {
+            if (info.isFile && path.string().find(inFolder) != std::string::npos) bytes += info.size;
+            return files::Walk::into;
+        });
+    } catch (const platform::FileError&) {
+        // Nothing has come yet.
+    }
+    return bytes;
+}
+
 } // namespace lavena::ModelLocator

@@ -2,6 +2,7 @@
 
 #include "Platform/System/Path.h"
 
+#include <cstdint>
 #include <optional>
 #include <string_view>
 
@@ -15,5 +16,7 @@ platform::Path downloadBase(const platform::Path& databasePath); ///< "models" b
 bool hasTokenizer(const platform::Path& base);
 /// The folder of a model variant if all its parts are there.
 std::optional<platform::Path> localFolder(std::string_view variant, const platform::Path& base);
+/// How much of a model variant has been fetched so far.
+std::uint64_t downloadedBytes(std::string_view variant, const platform::Path& base);
 
 } // namespace lavena::ModelLocator

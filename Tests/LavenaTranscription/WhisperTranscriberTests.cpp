@@ -10,6 +10,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 using namespace lavena;
 using Phase = WhisperTranscriber::Phase;
 using platform::Path;
@@ -124,6 +126,21 @@ TEST_F(WhisperTranscriberTests, FetchesAMissingModelAndMendsABrokenOne) {
     files::write(modelFolder(settings.downloadBase) / ".incomplete", "openai_whisper-mini/config.json");
     WhisperTranscriber(settings).prepare();
     EXPECT_THAT(hub.content.requests(), SizeIs(contents.size() + 2));
+}
+
+TEST_F(WhisperTranscriberTests, TheBytesOfADownloadCountNotTheFiles) {
+    test::ModelHub hub;
+    const test::ScopedEnvironment endpoint("HF_ENDPOINT", hub.endpoint());
+    hub.add(std::string(ModelLocator::repo),
+            {{"openai_whisper-small/config.json", "{}"},
+             {"openai_whisper-small/weight.bin", std::string(2'160'000, 'x')}});
+    settings.model = "small";
+    std::vector<Phase> phases;
+    EXPECT_THROW(WhisperTranscriber(settings).prepare([&](Phase phase) { phases.push_back(phase); }),
+                 platform::Error); // it is no model
+    const auto end = std::ranges::find(phases, Phase::Kind::loading, &Phase::kind);
+    ASSERT_GT(end - phases.begin(), 1);
+    EXPECT_NEAR((end - 1)->fraction, 0.01, 0.001); // of what such a model has
 }
 
 TEST_F(WhisperTranscriberTests, AFailedDownloadLeavesNothingToWaitFor) {

@@ -40,14 +40,15 @@ bool AssistantPane::isProgram() const { return settings().engine() != ChatEngine
 
 void AssistantPane::addProvider() {
     auto* section = addSection(L::assistant());
-    auto* fixed = section->add(
-        new CardRow(L::provider(), {}, new LineLabel(L::engineName(ChatEngine::api), Colour::softer)));
+    auto* only = new LineLabel(L::engineName(ChatEngine::api), Colour::softer);
+    auto* fixed = section->add(new CardRow(L::provider(), {}, only));
     std::vector<std::string> engines;
     for (const ChatEngine engine : allChatEngines) engines.emplace_back(rawValue(engine));
     auto* choice = new Choice(
         engines, [](const std::string& name) { return L::engineName(*chatEngineWithRawValue(name)); },
         [this](const std::string& name) { model_.setEngine(*chatEngineWithRawValue(name)); });
     auto* chosen = section->add(new CardRow(L::provider(), {}, choice));
+    only->setMinimumHeight(choice->sizeHint().height()); // the switch below stays where it is
 
     section->add(makeToggle(
         L::localProgramsToggle(), L::localProgramsHelp(), [this] { return settings().allowLocalPrograms; },

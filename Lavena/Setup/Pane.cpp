@@ -61,6 +61,8 @@ QWidget* sideBySide(std::initializer_list<QWidget*> widgets) {
         }
         const bool grows = widget->sizePolicy().horizontalPolicy() & QSizePolicy::ExpandFlag;
         line->addWidget(widget, grows ? 1 : 0, Qt::AlignVCenter);
+        // Rows keep their height when a button comes or goes.
+        if (dynamic_cast<QPushButton*>(widget)) line->addStrut(widget->sizeHint().height());
     }
     line->addStretch(); // while nothing else can grow
     return all;

@@ -213,6 +213,18 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
     if (aIsVector && b.isTransposed)
         return dotRows(b.elements, b.rowStep, a.elements, depth, columns, result, 1);
     if (aIsVector) return combineRows(b.elements, b.rowStep, a.elements, depth, columns, result);
+    // By columns that lie transposed, oneDNN takes 16 rows at a third of the speed that it has with 15, which
+    // only many rows or columns make up for.
+    constexpr std::int64_t quickRows = 15, manyRows = 64, manyColumns = 192;
+    if (!a.isTransposed && b.isTransposed && rows > quickRows && rows < manyRows && columns < manyColumns) {
+        const std::int64_t parts = (rows + quickRows - 1) / quickRows;
+        for (std::int64_t part = 0; part < parts; ++part) {
+            const std::int64_t row = rows * part / parts;
+            multiplyHere(rows * (part + 1) / parts - row, columns, depth, a.from(row, 0), b,
+                         result + row * resultStep, resultStep);
+        }
+        return;
+    }
     const dnnl_status_t status =
         dnnl_sgemm(a.isTransposed ? 'T' : 'N', b.isTransposed ? 'T' : 'N', rows, columns, depth, 1.0f,
                    a.elements, a.rowStep, b.elements, b.rowStep, 0.0f, result, resultStep);

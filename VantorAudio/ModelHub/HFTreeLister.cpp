@@ -173,12 +173,16 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
 std::optional<std::string> commitOf(const std::string& repoRemotePath, const std::string& revision,
                                     const Fetch& fetchPage) {
     const auto answer = fetchPage(ModelRegistry::apiModels(repoRemotePath, "revision/" + revision));
-    // A mirror may have files and no such question; anything else says nothing about the commit.
-    if (answer.status == 404 || answer.status == 405 || answer.status == 501) return std::nullopt;
-    const Json json = parseJson(answer, "revision/" + revision);
-    if (answer.status != 200 || !json.object()) throw DownloadError::invalidResponse();
-    const std::string* commit = textAt(json, "sha");
-    return commit && isHex(*commit, 40) ? std::optional(*commit) : std::nullopt;
+    if (isBusy(answer)) throw DownloadError::rateLimited(answer.status, "listing files");
+    if (answer.status >= 500 && answer.status != 501) throw DownloadError::invalidResponse();
+    // A mirror may have files and no such question, and say so in whatever way.
+    try {
+        const Json json = Json::parse(answer.body);
+        const std::string* commit = answer.status == 200 ? textAt(json, "sha") : nullptr;
+        return commit && isHex(*commit, 40) ? std::optional(*commit) : std::nullopt;
+    } catch (const platform::JsonError&) {
+        return std::nullopt;
+    }
 }
 
 } // namespace HFTreeLister

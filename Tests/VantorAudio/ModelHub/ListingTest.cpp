@@ -97,6 +97,19 @@ TEST_F(Listing, NeverEndsUpInAHubWithoutEnd) {
     EXPECT_THROW(HFTreeLister::listTree("owner/repo", "main", "", everything), platform::HttpError);
 }
 
+TEST_F(Listing, AMirrorNeedsNoCommits) {
+    const auto commit = [&](const test::HttpServer::Answer& answer) {
+        server.hub.on("/api/models/owner/repo/revision/main", answer);
+        return HFTreeLister::commitOf("owner/repo", "main");
+    };
+    const std::string sha(40, 'c');
+    EXPECT_EQ(commit({.body = R"({"sha":")" + sha + "\"}"}), sha);
+    for (const char* body : {"{}", "[]", "<?xml version=\"1.0\"?><Error>AccessDenied</Error>", ""})
+        for (const int status : {200, 403, 404, 501})
+            EXPECT_EQ(commit({.status = status, .body = body}), std::nullopt) << status << body;
+    EXPECT_THROW(commit({.status = 500, .body = "{}"}), DownloadError);
+}
+
 TEST_F(Listing, ABusyHubIsAskedAgain) {
     server.hub.inTurn(api, {{.status = 429, .headers = {{"Retry-After", "0"}}}, {.body = fileEntry("a")}});
     EXPECT_EQ(HFTreeLister::listTree("owner/repo", "main", "", everything).size(), 1u);

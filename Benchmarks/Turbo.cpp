@@ -6,6 +6,7 @@
 //   turbo.memory            the most memory that all networks took together, by the size of their files
 //   turbo.load              seconds to load them with the files in the disk's cache
 //   turbo.crowded           time for a window while another program has half of the cores, by that without
+//   turbo.outliers          time for a window with the largest weights stored apart, by that without
 
 #include "Benchmarks/Benchmark.h"
 #include "Benchmarks/Measuring.h"
@@ -89,6 +90,20 @@ void measureCrowded(const std::filesystem::path& folder) {
     report("turbo.crowded", crowded / alone);
 }
 
+/// A few layers will do: they are all alike.
+void measureOutliers(const std::filesystem::path& folder) {
+    Size size = turbo;
+    size.encoderLayers = 4;
+    writeEncoder(folder / "Together.mlmodelc", size);
+    size.hasOutliers = true;
+    writeEncoder(folder / "Apart.mlmodelc", size);
+    const MLModel together(folder / "Together.mlmodelc", quick), apart(folder / "Apart.mlmodelc", quick);
+    const auto input = window();
+    const auto [without, with] =
+        quickest<2>(6, {[&] { together.prediction(input); }, [&] { apart.prediction(input); }});
+    report("turbo.outliers", with / without);
+}
+
 void measureDecoder(const std::filesystem::path& folder) {
     Decoding decoding(MLModel(folder / "TextDecoder.mlmodelc", quick), turbo);
     decoding.next();
@@ -125,7 +140,8 @@ void measureTurbo() {
     writeMelSpectrogram(folder / "MelSpectrogram.mlmodelc", turbo.bands);
     writeEncoder(folder / "AudioEncoder.mlmodelc", turbo);
     writeDecoder(folder / "TextDecoder.mlmodelc", turbo);
-    for (const auto measure : {measureLoading, measureDecoder, measureEncoder, measureCrowded})
+    for (const auto measure :
+         {measureLoading, measureDecoder, measureEncoder, measureCrowded, measureOutliers})
         apart([&] { measure(folder.path()); });
 }
 

@@ -71,10 +71,11 @@ template<bool haveTables>
     using Reals = float __attribute__((vector_size(VECTOR_BYTES)));
     using Four = float __attribute__((vector_size(16)));
     Vector tables[4] = {};
+    using Number = std::int32_t __attribute__((aligned(1), may_alias));
     if (haveTables)
         for (int row = 0; row < 4; ++row)
             for (int i = 0; i < lanes; ++i)
-                tables[row][i] = reinterpret_cast<const Vector*>(rows.tables + 16 * row)[0][i % 4];
+                tables[row][i] = reinterpret_cast<const Number*>(rows.tables + 16 * row)[i % 4];
     Reals sums[4] = {};
     for (std::int64_t part = 0; part < rows.parts; ++part) {
         const std::int8_t* const numbers = rows.numbers + part * rows.partBytes;

@@ -123,8 +123,7 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
     const ConstantKnowledge knowledge(function, constants);
     std::map<ValueIndex, std::string> identities;
     const EightBitWeights weights(function, constants.eightBitWidth);
-    std::erase_if(function.body.operations, [&](const Operation& operation) {
-        const auto reads = valuesReadBy(operation);
+    const auto fold = [&](const Operation& operation, const std::vector<ValueIndex>& reads) {
         if (!operation.blocks.empty() || isRandom(operation) ||
             !std::all_of(reads.begin(), reads.end(),
                          [&](ValueIndex index) { return function.values[index].constant; }))
@@ -168,20 +167,31 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
             if (shared) *shared = value.constant;
         }
         return true;
+    };
+    // What only other constants are made of goes as soon as it has done its work.
+    std::vector<std::size_t> readers(function.values.size(), 0);
+    for (const ValueIndex result : function.body.results) ++readers[result];
+    for (const Operation& operation : function.body.operations)
+        for (const ValueIndex read : valuesReadBy(operation)) ++readers[read];
+    const auto dropUnread = [&](ValueIndex value) {
+        if (readers[value] == 0) function.values[value].constant = nullptr;
+    };
+    for (ValueIndex value = 0; value < readers.size(); ++value) dropUnread(value);
+    std::erase_if(function.body.operations, [&](const Operation& operation) {
+        const auto reads = valuesReadBy(operation);
+        if (!fold(operation, reads)) return false;
+        for (const ValueIndex read : reads) {
+            --readers[read];
+            dropUnread(read);
+        }
+        for (const ValueIndex result : operation.results) dropUnread(result);
+        return true;
     });
     for (std::size_t i = 0; i < function.values.size(); ++i)
         if (auto& constant = function.values[i].constant; constant && constant->data && weights.contain(i))
             constant = inEightBits(weights, i, constant, unpacked);
 
     weights.adapt(function);
-
-    // What only other constants were made of has done its work.
-    std::vector<bool> isRead(function.values.size(), false);
-    for (const ValueIndex result : function.body.results) isRead[result] = true;
-    for (const Operation& operation : function.body.operations)
-        for (const ValueIndex read : valuesReadBy(operation)) isRead[read] = true;
-    for (std::size_t i = 0; i < isRead.size(); ++i)
-        if (!isRead[i]) function.values[i].constant = nullptr;
 }
 
 void takeConstants(Function& block, const Function& around) {

@@ -42,13 +42,19 @@ std::string describe(VadError::Case kind, const std::string& detail) {
 
 platform::MLModel loadModel(const VadConfig& config, const std::optional<platform::Path>& modelDirectory,
                             const ProgressHandler& progressHandler) {
+    const double begin = platform::clocks::steadySeconds();
     ModelHub::Request request{.repo = Repo::vad, .progressHandler = progressHandler};
     if (modelDirectory) request.directory = *modelDirectory / "Models";
     const std::string file = ModelNames::VAD::sileroVadFile;
     const auto models = ModelHub::loadModels(request, {file}, config.computeUnits);
     const auto model = models.find(file);
-    if (model == models.end()) throw VadError(VadError::Case::modelLoadingFailed);
+    if (model == models.end()) {
+        logger().error("Failed to load VAD model from downloaded models");
+        throw VadError(VadError::Case::modelLoadingFailed);
+    }
     logger().info("VAD model loaded successfully");
+    logger().info(
+        fmt::format("VAD system initialized in {:.2f}s", platform::clocks::steadySeconds() - begin));
     return model->second;
 }
 

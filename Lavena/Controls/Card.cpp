@@ -24,11 +24,13 @@ void Card::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     Style::drawBox(painter, rect(), Style::colour(Style::Colour::raised),
                    Style::colour(Style::Colour::hairline), Style::cornerRadius() + 2);
+    painter.setRenderHint(QPainter::Antialiasing); // lines of equal strength at 150 %, too
     bool isFirst = true;
     for (int i = 0; i < rows_->count(); ++i) {
         const QWidget* row = rows_->itemAt(i)->widget();
         if (row->isHidden()) continue;
-        if (!isFirst) painter.fillRect(0, row->y() - 1, width(), 1, Style::colour(Style::Colour::hairline));
+        if (!isFirst)
+            painter.fillRect(QRectF(0, row->y() - 1, width(), 1), Style::colour(Style::Colour::hairline));
         isFirst = false;
     }
 }

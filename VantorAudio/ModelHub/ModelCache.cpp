@@ -25,7 +25,6 @@ namespace {
 
 constexpr auto compiledModel = ".mlmodelc";
 constexpr auto modelData = "coremldata.bin";
-constexpr std::string_view notePrefix = ".vantoraudio-"; // families have theirs, too
 constexpr auto revisionMark = ".vantoraudio-revision";
 constexpr auto commitNote = ".vantoraudio-commit";
 constexpr auto pendingMark = ".pending.partial";
@@ -132,7 +131,9 @@ Contents contents(const Path& folder) {
             found.bundles.insert(name);
             return files::Walk::past;
         }
-        if (info.isFile && !isRest(name) && !name.starts_with(notePrefix)) found.files.insert(name);
+        // Hidden files are notes, families have theirs, too, or what is left of one that was being written.
+        if (info.isFile && !isRest(name) && !entry.filename().string().starts_with('.'))
+            found.files.insert(name);
         return files::Walk::into;
     });
     return found;

@@ -23,8 +23,8 @@ bool isCurrent(const platform::Path& folder, const std::string& revision);
 std::optional<std::string> commit(const platform::Path& folder);
 void noteCommit(const platform::Path& folder, const std::string& commit);
 
-/// What a folder holds beside notes and the rests of transfers: compiled models ("" for the folder itself)
-/// and other files.
+/// What a folder holds beside hidden files and the rests of transfers: compiled models ("" for the folder
+/// itself) and other files.
 struct Contents {
     std::set<std::string> bundles, files;
     bool isEmpty() const { return bundles.empty() && files.empty(); }

@@ -123,6 +123,8 @@ TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
     };
     const auto breakOff = [&](char commit) {
         files::remove(folder);
+        files::createFolder(folder);
+        files::write(folder / ".lavena-0123456789ab", ""); // what is left of a note that was being written
         server.hub.on("/" + std::string(eouRepository) + "/resolve/" + std::string(40, commit) +
                           "/160ms/streaming_encoder.mlmodelc/weights/weight.bin",
                       {.status = 404});

@@ -7,10 +7,13 @@
 #include "Platform/Audio/SampleConverter.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 extern "C" {
@@ -31,6 +34,8 @@ struct Release {
 } // namespace
 
 class AVAudioFile::Decoder {
+    static constexpr std::array<float, 4096> silence{};
+
 public:
     explicit Decoder(const Path& path) : path_(path), input_(path) {
         // The library's complaints arrive as error codes; its text would land in the terminal.
@@ -57,14 +62,14 @@ public:
 
     /// Frames decoded and not yet taken; goes on decoding when there are none. 0 at the end.
     std::size_t available() {
-        while (taken_ == length_ && !atEnd_) {
+        while (pause_ == 0 && taken_ == length_ && !atEnd_) {
             if (decodeFrame()) {
                 convertFrame();
             } else {
                 atEnd_ = true;
             }
         }
-        return length_ - taken_;
+        return pause_ > 0 ? std::min(pause_, silence.size()) : length_ - taken_;
     }
 
     bool isCutShort() const {
@@ -83,8 +88,10 @@ public:
     }
 
     /// At most as many frames as are available.
-    void take(std::size_t count) { taken_ += count; }
-    const float* channel(std::size_t index) const { return runs_[index].data() + taken_; }
+    void take(std::size_t count) { pause_ > 0 ? pause_ -= count : taken_ += count; }
+    const float* channel(std::size_t index) const {
+        return pause_ > 0 ? silence.data() : runs_[index].data() + taken_;
+    }
 
 private:
     AudioError unsupported(const std::string& cause) const {
@@ -176,6 +183,21 @@ private:
                                       soundFrames());
         for (auto& run : runs_) cleanSamples({run.data(), length_});
         decoded_ += length_;
+        pause_ = pauseBefore(*frame_);
+    }
+
+    /// Some recorders leave silence out, as browsers do for a microphone that is off: only the times of the
+    /// frames tell. In other kinds of files these jump for other reasons.
+    std::size_t pauseBefore(const AVFrame& frame) {
+        const std::string_view kind = format_->iformat->name;
+        if (frame.pts == AV_NOPTS_VALUE || !(kind.starts_with("matroska") || kind.starts_with("mov")))
+            return 0;
+        const double time = static_cast<double>(frame.pts) * av_q2d(format_->streams[stream_]->time_base);
+        const double duration = static_cast<double>(frame.nb_samples) / frame.sample_rate;
+        const double pause = time - std::exchange(frameEnd_, time + duration);
+        if (pause < 0.1 || pause > mostSilence_) return 0;
+        mostSilence_ -= pause;
+        return static_cast<std::size_t>(pause * processingFormat_.sampleRate);
     }
 
     /// How many of the frame's samples are sound. An MP4 file tells by the duration of its last packet what
@@ -200,9 +222,12 @@ private:
     std::optional<Resampler> resampler_;
     Resampler::Layout layout_; ///< what resampler_ takes
     std::vector<std::vector<float>> runs_;
-    std::size_t length_ = 0, taken_ = 0; ///< of the frames in runs_
-    std::size_t decoded_ = 0;            ///< frames in all
-    double end_ = 0;                     ///< of the last packet, in seconds
+    std::size_t length_ = 0, taken_ = 0;                        ///< of the frames in runs_
+    std::size_t decoded_ = 0;                                   ///< frames in all
+    double end_ = 0;                                            ///< of the last packet, in seconds
+    double frameEnd_ = std::numeric_limits<double>::infinity(); ///< of the last frame
+    double mostSilence_ = 3 * 3600; ///< seconds that may still be put in: a small file can claim any number
+    std::size_t pause_ = 0;         ///< frames of silence before those in runs_
     bool atEnd_ = false;
 };
 

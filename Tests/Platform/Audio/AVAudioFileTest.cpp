@@ -101,6 +101,20 @@ TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
     }
 }
 
+/// As a browser's recording of somebody who turned his microphone off.
+TEST_F(AVAudioFileTest, silenceThatWasLeftOutKeepsItsPlace) {
+    for (const char* name : {"a.mka", "a.webm", "a.m4a"}) {
+        SCOPED_TRACE(name);
+        encode({"-af", "aselect='not(between(t,0.5,1.2))'"}, name);
+        AVAudioFile sound(file(name));
+        const auto samples = readAll(sound);
+        EXPECT_NEAR(static_cast<double>(samples.size()), 91200, 1000);
+        const auto isSilent = [](float sample) { return std::abs(sample) < 0.01f; };
+        EXPECT_TRUE(std::all_of(samples.begin() + 30000, samples.begin() + 50000, isSilent));
+        EXPECT_FALSE(std::all_of(samples.begin() + 60000, samples.begin() + 62000, isSilent));
+    }
+}
+
 TEST_F(AVAudioFileTest, readsAPartAsOneChannel) {
     encode({}, "a.mp3");
     const auto right = [](const AVAudioPCMBuffer& piece) {
@@ -165,10 +179,10 @@ TEST_F(AVAudioFileTest, tellsOfAFileThatWasCopiedInPart) {
         EXPECT_GT(part.readAll().size(), 3000u);
         EXPECT_EQ(part.isCutShort(), tellsItsLength);
     }
-    encode({"-af", "aselect='not(between(t,0.2,1.7))'"}, "pauses.mka");
-    SampleReader pauses(file("pauses.mka"), 16000);
-    EXPECT_LT(pauses.readAll().size(), 16000u);
-    EXPECT_FALSE(pauses.isCutShort()) << "silence was left out, and no sound is missing";
+    encode({"-af", "aselect='not(between(t,0.2,1.7))'", "-movflags", "+faststart"}, "pause.m4a");
+    SampleReader pause(file("pause.m4a"), 16000);
+    pause.readAll();
+    EXPECT_FALSE(pause.isCutShort());
 }
 
 TEST_F(AVAudioFileTest, whatIsNoNumberIsSilence) {

@@ -89,6 +89,12 @@ CanaryModels CanaryModels::load(const platform::Path& folder, CanaryPrecision pr
     return models;
 }
 
+CanaryModels CanaryModels::downloadAndLoad(CanaryPrecision precision,
+                                           const ProgressHandler& progressHandler) {
+    return familyOf(precision).downloadAndLoad(
+        progressHandler, [&](const platform::Path& folder) { return load(folder, precision); });
+}
+
 CanaryManager::CanaryManager(CanaryModels models, Prompt prompt)
     : models_(std::move(models)), prompt_(std::move(prompt)) {
     if (prompt_.empty()) throw ASRError::processingFailed("Canary needs a prompt");

@@ -27,9 +27,7 @@ struct CanaryModels {
     /// Throws ASRError `processingFailed` for a model that is missing, MLModelError, and as Tokenizer does.
     static CanaryModels load(const platform::Path& folder, CanaryPrecision precision);
     static CanaryModels downloadAndLoad(CanaryPrecision precision,
-                                        const ProgressHandler& progressHandler = {}) {
-        return load(download(precision, false, progressHandler), precision);
-    }
+                                        const ProgressHandler& progressHandler = {});
 };
 
 /// Writes down what is said in 25 languages, or translates it from or to English. Sound is 16 kHz mono.

@@ -28,6 +28,13 @@ struct ModelFamily {
         return ModelHub::loadWithRecovery(request, requiredFiles, load);
     }
 
+    /// The same after `download`, which tells in the log what it does.
+    template<class Load>
+    auto downloadAndLoad(const ProgressHandler& progressHandler, const Load& load) const {
+        download(false, progressHandler);
+        return loadWithRecovery(progressHandler, load);
+    }
+
     /// "<name>.mlmodelc" in the folder, else "<name>.mlpackage"; `modelName` may have either ending. Throws
     /// ASRError `processingFailed` when there is neither, and MLModelError.
     platform::MLModel loadModel(const platform::Path& folder, const std::string& modelName,

@@ -56,6 +56,10 @@ CampPlusModels CampPlusModels::load(const platform::Path& folder) {
     return models;
 }
 
+CampPlusModels CampPlusModels::downloadAndLoad(const ProgressHandler& progressHandler) {
+    return family.downloadAndLoad(progressHandler, load);
+}
+
 std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
     const MLMultiArray features =
         SpeechFrames::output(models_.preprocessor, {{"waveform", SpeechFrames::waveform(audio)}}, "features",

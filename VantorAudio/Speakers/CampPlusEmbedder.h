@@ -18,9 +18,7 @@ struct CampPlusModels {
     static bool modelsExist(const platform::Path& folder);
     /// Throws ASRError `processingFailed` for a model that is missing, and MLModelError.
     static CampPlusModels load(const platform::Path& folder);
-    static CampPlusModels downloadAndLoad(const ProgressHandler& progressHandler = {}) {
-        return load(download(false, progressHandler));
-    }
+    static CampPlusModels downloadAndLoad(const ProgressHandler& progressHandler = {});
 };
 
 /// Tells how a voice sounds, by the CAM++ network:

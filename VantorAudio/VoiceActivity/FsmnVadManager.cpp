@@ -41,6 +41,10 @@ FsmnVadModels FsmnVadModels::load(const platform::Path& folder) {
     return models;
 }
 
+FsmnVadModels FsmnVadModels::downloadAndLoad(const ProgressHandler& progressHandler) {
+    return family.downloadAndLoad(progressHandler, load);
+}
+
 std::vector<FsmnVadSegment> FsmnVadManager::detect(std::span<const float> audio) const {
     return decide(silenceProbabilities(audio));
 }

@@ -23,9 +23,7 @@ struct FsmnVadModels {
     static bool modelsExist(const platform::Path& folder);
     /// Throws ASRError `processingFailed` for a model that is missing, and MLModelError.
     static FsmnVadModels load(const platform::Path& folder);
-    static FsmnVadModels downloadAndLoad(const ProgressHandler& progressHandler = {}) {
-        return load(download(false, progressHandler));
-    }
+    static FsmnVadModels downloadAndLoad(const ProgressHandler& progressHandler = {});
 };
 
 /// Finds the stretches of speech in a whole recording, 10 ms at a time. It keeps nothing between calls; any

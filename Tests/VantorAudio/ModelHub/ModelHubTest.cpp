@@ -6,6 +6,7 @@
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/VoiceActivity/FsmnVadManager.h"
 
 #include <gmock/gmock.h>
 
@@ -112,6 +113,21 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
     EXPECT_THROW(ModelHub::loadModels(request, small), platform::MLModelError);
     EXPECT_TRUE(logged("Load still failing but all 17 required speaker-diarization files match"));
+}
+
+TEST_F(ModelHubTest, AFamilysDamagedModelIsFetchedAnew) {
+    std::map<std::string, std::string> published;
+    for (const auto& [name, bytes] : diarizerFiles())
+        for (const auto& [from, to] :
+             {std::pair("FBank.", "FsmnVadPreprocessor."), std::pair("PldaRho.", "FsmnVad.")})
+            if (name.starts_with(from)) published[to + name.substr(std::string(from).size())] = bytes;
+    server.add("VantorInference/fsmn-vad-coreml", published);
+    const test::ScopedEnvironment home("XDG_DATA_HOME", root.path().string());
+    FsmnVadModels::downloadAndLoad();
+    const Path lost = FsmnVadModels::download() / "FsmnVad.mlmodelc/model.mil";
+    files::remove(lost); // as a download looks that an older version left unfinished
+    FsmnVadModels::downloadAndLoad();
+    EXPECT_TRUE(files::exists(lost));
 }
 
 TEST_F(ModelHubTest, WhereNothingCanBeWrittenTheLoadTellsWhatIsWrong) {

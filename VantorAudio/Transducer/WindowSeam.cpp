@@ -303,9 +303,12 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
         }
         position = end;
     }
-    // Where a window goes no further, it has misheard what its start has cut.
-    if (!goesFurther)
-        while (position < pieces.size() && frameOf(position) <= lastKeptFrame) ++position;
+    // Where a window goes no further, what it has before the last word was misheard: its start has cut it.
+    if (!goesFurther && dropped.previous == 0)
+        while (position < pieces.size() &&
+               (frameOf(position) <= seamFrame ||
+                (isPunctuation(pieces[position]) && isPunctuation(previous.pieces.back()))))
+            ++position;
     dropped.current = int(position);
     return dropped;
 }

@@ -134,6 +134,7 @@ bool TranscriptKeeper::takeIn(StoredTranscript& transcript, const Path& file, Re
         result.hadNewNames = true;
         names = store_->speakerNames(transcript.meeting.id);
     }
+    if (SpeakerSection::hasNotes(*text)) return false;
     const auto written = written_.find(file);
     if (written != written_.end()) return written->second.transcript == hashOfTranscript(*text);
     return EarlierTranscript(transcript, before).isUntouched(*text);

@@ -19,8 +19,8 @@ class TranscriptStore;
 struct StoredTranscript;
 
 /// Keeps the meetings' transcript files up to date, and takes in the speakers' names that people type into
-/// them. A file whose transcript somebody has changed is his own from then on: it is read, never written. One
-/// thread at a time; all of it may take as long as a slow disk does.
+/// them. A file in which somebody has changed more than these is his own from then on: it is read, never
+/// written. One thread at a time; all of it may take as long as a slow disk does.
 class TranscriptKeeper {
 public:
     explicit TranscriptKeeper(std::shared_ptr<TranscriptStore> store) : store_(std::move(store)) {}

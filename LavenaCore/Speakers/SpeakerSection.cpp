@@ -125,6 +125,22 @@ std::map<int, std::optional<std::string>> names(std::string_view file) {
     return names;
 }
 
+bool hasNotes(std::string_view file) {
+    const auto isWritten = [](std::string_view line, const Labels& labels) {
+        return line == labels.hint || line.starts_with(labels.utterances + ": ");
+    };
+    bool isInside = false;
+    for (const std::string_view whole : platform::text::lines(file)) {
+        const std::string_view line = platform::text::trimmed(whole, Space::blanks);
+        if (isHeading(line))
+            isInside = true;
+        else if (isInside && !line.empty() && !isWritten(line, Labels::polish()) &&
+                 !isWritten(line, Labels::english()) && !entryIn(line))
+            return true;
+    }
+    return false;
+}
+
 std::string transcriptPart(std::string_view file) {
     std::vector<std::string_view> lines = platform::text::lines(file);
     const auto heading = std::find_if(lines.begin(), lines.end(), [](std::string_view line) {

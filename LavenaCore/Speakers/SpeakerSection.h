@@ -26,6 +26,9 @@ std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
 /// Numbers without an entry are absent.
 std::map<int, std::optional<std::string>> names(std::string_view file);
 
+/// Whether somebody has written more than names there, or anything below.
+bool hasNotes(std::string_view file);
+
 /// The file's text above its speaker section, trimmed.
 std::string transcriptPart(std::string_view file);
 

@@ -73,6 +73,7 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
         {"a word", {{"begin", "start"}}, true},
         {"a word, after a crash", {{end, ""}, {"begin", "start"}}, true},
         {"a note", {{"- [00:00:07]", "Ask Anna!\n- [00:00:07]"}}, true},
+        {"a note at the end", {{"first: \"Hi.\"\n", "first: \"Hi.\"\n\n## Notes\nAsk Anna!\n"}}, true},
         {"a line taken out", {{"- [00:00:07] Me: Let us begin.\n", ""}}, true},
         {"an empty line, for whoever reads it", {{"- [00:00:07]", "\n- [00:00:07]"}}, true},
         {"who said something", {{"Speaker 2: Hi.", "Speaker 1: Hi."}}, true},
@@ -102,11 +103,11 @@ TEST_F(TranscriptFilesTests, NamesTypedIntoTheFileReachTheTranscript) {
     EXPECT_THAT(text(), HasSubstr("Anna: Good morning."));
     EXPECT_EQ(state().speakers.names, (std::map<int, std::string>{{1, "Anna"}}));
 
-    // In a file with changes of his own the user's names count all the same.
-    edit("Let us begin.", "Let us begin!");
+    // In a file with notes of his own the user's names count all the same.
+    edit("first: \"Hi.\"", "first: \"Hi.\"\nAsk Anna!");
     edit("Speaker 2 =", "Speaker 2 = Ewa");
     pass(4);
-    EXPECT_THAT(text(), HasSubstr("Speaker 2: Hi."));
+    EXPECT_THAT(text(), HasSubstr("Ask Anna!"));
     EXPECT_EQ(state().speakers.names.at(2), "Ewa");
 
     // A name that was typed while Lavena didn't run.

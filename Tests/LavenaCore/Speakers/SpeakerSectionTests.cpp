@@ -63,9 +63,12 @@ TEST(SpeakerSectionTests, EndlessLinesCostNoNames) {
 
 TEST(SpeakerSectionTests, ReadsBackWhatItWrote) {
     const std::vector<MeetingSpeakers::Summary> summaries{{1, 1, 1, "Rozmówca 2 = Jan"}, {2, 1, 1, "x"}};
-    for (const auto* labels : {&SpeakerSection::Labels::polish(), &SpeakerSection::Labels::english()})
-        EXPECT_THAT(SpeakerSection::names(SpeakerSection::markdown(summaries, {{1, "Łucja"}}, *labels)),
-                    ElementsAre(Pair(1, "Łucja"), Pair(2, std::nullopt)));
+    for (const auto* labels : {&SpeakerSection::Labels::polish(), &SpeakerSection::Labels::english()}) {
+        const std::string text = SpeakerSection::markdown(summaries, {{1, "Łucja"}}, *labels);
+        EXPECT_THAT(SpeakerSection::names(text), ElementsAre(Pair(1, "Łucja"), Pair(2, std::nullopt)));
+        EXPECT_FALSE(SpeakerSection::hasNotes("# T\nx\n\n" + text));
+        EXPECT_TRUE(SpeakerSection::hasNotes(text + "\n## Notes\n"));
+    }
 }
 
 TEST(SpeakerSectionTests, CutsTheFileBeforeItself) {

@@ -35,6 +35,13 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(begin, text.find_last_not_of(" \t\r\n") - begin + 1);
 }
 
+/// Some servers don't encode the names of files in a redirect.
+std::string withoutBlanks(std::string_view address) {
+    std::string result;
+    for (const char c : address) c == ' ' ? result += "%20" : result += c;
+    return result;
+}
+
 std::string describe(Case kind, std::string_view detail) {
     const auto text = [kind] {
         switch (kind) {
@@ -441,9 +448,9 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
         Transfer transfer(multi.get(), request, hop, receiver);
         HttpResponse response = transfer.run();
         if (!transfer.redirect()) return response;
-        Url to = usable(hop.url.resolving(*transfer.redirect()));
-        if (request.redirects == HttpRequest::Redirects::followSecurely && hop.url.scheme == "https" &&
-            to.scheme != "https")
+        Url to = usable(hop.url.resolving(withoutBlanks(*transfer.redirect())));
+        if (request.redirects == HttpRequest::Redirects::followSecurely &&
+            sameName(hop.url.scheme, "https") && !sameName(to.scheme, "https"))
             throw HttpError(Case::badAddress, to.text());
         hop.redirect(response.status, std::move(to));
     }

@@ -95,15 +95,15 @@ TEST(Http, ReadsWhichPartOfAFileCame) {
 
 TEST(Http, FollowsRedirectsAndKeepsTheTokenAtItsOrigin) {
     HttpServer other;
-    other.on("/end", {.body = "end"});
+    other.on("/the%20end", {.body = "end"});
     HttpServer server;
     server.on("/start", HttpServer::redirect("next?x"));
-    server.on("/next", HttpServer::redirect(other.url("/end"), 307));
+    server.on("/next", HttpServer::redirect(other.url("/the end"), 307));
 
     HttpRequest request{.url = server.url("/start"), .headers = {{"authorization", "Bearer t"}, {"X", "y"}}};
     const auto answer = HttpClient().send(request);
     EXPECT_EQ(answer.body, "end");
-    EXPECT_EQ(answer.url, other.url("/end"));
+    EXPECT_EQ(answer.url, other.url("/the%20end"));
     EXPECT_EQ(server.requests().at(1).target, "/next?x");
     EXPECT_EQ(server.requests().at(1).header("authorization"), "Bearer t");
     EXPECT_FALSE(other.requests().at(0).headers.contains("authorization"));

@@ -136,7 +136,7 @@ bool TranscriptKeeper::takeIn(StoredTranscript& transcript, const Path& file, Re
     }
     if (SpeakerSection::hasNotes(*text)) return false;
     const auto written = written_.find(file);
-    if (written != written_.end()) return written->second.transcript == hashOfTranscript(*text);
+    if (written != written_.end()) return written->second.transcripts.contains(hashOfTranscript(*text));
     return EarlierTranscript(transcript, before).isUntouched(*text);
 }
 
@@ -144,7 +144,11 @@ Path TranscriptKeeper::put(const std::string& text, const Meeting& meeting, cons
     Path file = TranscriptFiles::file(meeting, folder);
     if (!files::exists(file) || files::readIfPresent(file) != text)
         file = TranscriptFiles::write(text, meeting, folder);
-    if (const auto now = stamp(file)) written_.insert_or_assign(file, Written{*now, hashOfTranscript(text)});
+    if (const auto now = stamp(file)) {
+        Written& written = written_[file];
+        written.stamp = *now;
+        written.transcripts.insert(hashOfTranscript(text));
+    }
     return file;
 }
 

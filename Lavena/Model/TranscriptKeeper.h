@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -53,7 +54,9 @@ private:
 
     struct Written {
         Stamp stamp;
-        std::size_t transcript; ///< hash of the part above the speakers' names
+        /// Hashes of the part above the speakers' names, of every version: an editor that was opened earlier
+        /// saves an old one.
+        std::set<std::size_t> transcripts;
     };
 
     const std::shared_ptr<TranscriptStore> store_;

@@ -134,14 +134,23 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
     pass(1);
     EXPECT_THAT(text(), HasSubstr("Utterance 2."));
 
-    edit("Utterance 1.", "Utterance one.");
+    // An editor knows no more than when it was opened, and saves that.
+    const std::string opened = text();
     say(3);
     pass(10);
-    EXPECT_THAT(text(), Not(HasSubstr("Utterance 3."))); // it's the user's now
-    platform::files::remove(file());
+    platform::files::write(file(), opened);
     say(4);
-    stop();
+    pass(10);
     EXPECT_THAT(text(), HasSubstr("Utterance 4."));
+
+    edit("Utterance 1.", "Utterance one.");
+    say(5);
+    pass(10);
+    EXPECT_THAT(text(), Not(HasSubstr("Utterance 5."))); // it's the user's now
+    platform::files::remove(file());
+    say(6);
+    stop();
+    EXPECT_THAT(text(), HasSubstr("Utterance 6."));
     EXPECT_THAT(text(), HasSubstr("- End: "));
 }
 

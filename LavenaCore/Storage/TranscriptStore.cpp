@@ -167,7 +167,9 @@ TranscriptStore::TranscriptStore(const platform::Path& path, bool readOnly)
 TranscriptStore::~TranscriptStore() = default;
 
 bool TranscriptStore::exists(const platform::Path& path) {
-    if (!platform::files::exists(path)) return false;
+    // A file with a journal beside it was being made by a program that was killed, or still is: only a writer
+    // can take back or await what it had begun.
+    if (!platform::files::exists(path) || platform::files::exists(path.string() + "-journal")) return false;
     Database database(path, true);
     return Statement(database, "SELECT 1 FROM sqlite_master WHERE name = 'meetings'").step();
 }

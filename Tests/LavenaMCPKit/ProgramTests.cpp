@@ -62,13 +62,20 @@ TEST(ProgramTests, MakesAnEmptyDatabaseAndAnswers) {
 }
 
 TEST(ProgramTests, GivesAFileWithoutTablesItsTables) {
-    // What a start leaves that was killed too early.
+    // What starts leave that were killed too early: an empty file, or a first page and the journal that takes
+    // it back.
+    using namespace std::string_literals;
+    const std::string journal = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7"s + "\0\0\0\0\1\2\3\4\0\0\0\0"s + // sizes:
+                                "\0\0\x02\0\0\0\x10\0"s + std::string(484, '\0');
     const platform::TemporaryFolder folder;
-    const platform::Path database = folder / "lavena.sqlite";
-    platform::files::write(database, "");
-    Client client(database);
-    EXPECT_THAT(client.ask(R"({"id":1,"method":"tools/call","params":{"name":"list_meetings"}})"),
-                HasSubstr("Brak spotkań"));
+    for (const bool hasJournal : {false, true}) {
+        const platform::Path database = folder / (hasJournal ? "b.sqlite" : "a.sqlite");
+        platform::files::write(database, std::string(hasJournal ? 4096 : 0, 'x'));
+        if (hasJournal) platform::files::write(database.string() + "-journal", journal);
+        Client client(database);
+        EXPECT_THAT(client.ask(R"({"id":1,"method":"tools/call","params":{"name":"list_meetings"}})"),
+                    HasSubstr("Brak spotkań"));
+    }
 }
 
 TEST(ProgramTests, WorksOnPipesThatDoNotWait) {

@@ -10,7 +10,6 @@
 #include <array>
 #include <cmath>
 #include <cstring>
-#include <limits>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -153,6 +152,7 @@ private:
             avcodec_send_packet(codec_.get(), nullptr);
             return;
         }
+        ++packets_;
         if (packet_->pts != AV_NOPTS_VALUE)
             end_ = static_cast<double>(packet_->pts + packet_->duration) *
                    av_q2d(format_->streams[stream_]->time_base);
@@ -194,8 +194,12 @@ private:
             return 0;
         const double time = static_cast<double>(frame.pts) * av_q2d(format_->streams[stream_]->time_base);
         const double duration = static_cast<double>(frame.nb_samples) / frame.sample_rate;
-        const double pause = time - std::exchange(frameEnd_, time + duration);
-        if (pause < 0.1 || pause > mostSilence_) return 0;
+        const double hole = time - std::exchange(frameEnd_, time + duration).value_or(time);
+        // Others write down when a bundle of frames came: there the holes are made up for at once.
+        missing_ += hole;
+        const double pause = std::min(hole, missing_);
+        if (pause < 0.2 || pause > mostSilence_) return 0;
+        missing_ -= pause;
         mostSilence_ -= pause;
         return static_cast<std::size_t>(pause * processingFormat_.sampleRate);
     }
@@ -204,7 +208,8 @@ private:
     /// the encoder added at the end; the decoder doesn't look at it.
     int soundFrames() const {
         const auto* stream = format_->streams[stream_];
-        if (packet_->duration <= 0 || !std::string_view(format_->iformat->name).starts_with("mov"))
+        const bool isLast = packets_ == stream->nb_frames;
+        if (!isLast || packet_->duration <= 0 || !std::string_view(format_->iformat->name).starts_with("mov"))
             return frame_->nb_samples;
         const auto duration = av_rescale_q(packet_->duration, stream->time_base, {1, frame_->sample_rate});
         return static_cast<int>(std::min<std::int64_t>(frame_->nb_samples, duration));
@@ -222,10 +227,12 @@ private:
     std::optional<Resampler> resampler_;
     Resampler::Layout layout_; ///< what resampler_ takes
     std::vector<std::vector<float>> runs_;
-    std::size_t length_ = 0, taken_ = 0;                        ///< of the frames in runs_
-    std::size_t decoded_ = 0;                                   ///< frames in all
-    double end_ = 0;                                            ///< of the last packet, in seconds
-    double frameEnd_ = std::numeric_limits<double>::infinity(); ///< of the last frame
+    std::size_t length_ = 0, taken_ = 0; ///< of the frames in runs_
+    std::size_t decoded_ = 0;            ///< frames in all
+    std::int64_t packets_ = 0;           ///< sent to the decoder
+    double end_ = 0;                     ///< of the last packet, in seconds
+    std::optional<double> frameEnd_;     ///< of the last frame, in seconds
+    double missing_ = 0;                 ///< seconds by which the frames' times are ahead of the sound
     double mostSilence_ = 3 * 3600; ///< seconds that may still be put in: a small file can claim any number
     std::size_t pause_ = 0;         ///< frames of silence before those in runs_
     bool atEnd_ = false;

@@ -83,6 +83,7 @@ TEST_F(AVAudioFileTest, readsEveryKindWholeAndInTime) {
              {"a.flac", {}},
              {"a.mp3", {}},
              {"a.m4a", {}},
+             {"telephone.m4a", {"-bsf:a", "setts=ts=TS+floor(200*sin(N))"}, false}, // its clock trembles
              {"a.ogg", {}},
              {"a.opus", {"-c:a", "libopus", "-b:a", "128k"}},
              {"a.webm", {"-c:a", "libopus", "-b:a", "128k"}, false},

@@ -2,52 +2,75 @@
 #include "Platform/Models/Kernels/Shapes.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <fmt/format.h>
+#include <iterator>
 
 namespace platform::network {
 namespace {
 
-/// The size that a dimension gets, by its name or by a factor. The program's own word counts before the
-/// factor, which is rounded: 2.500004 stands for 65/26.
-std::int64_t resized(Call& call, const Shape& shape, std::size_t axis, std::string_view side) {
+/// 1.7 for 1.70000005, which is the same in single precision: the nearest element may hang on the difference.
+double asWritten(float number) {
+    char text[32];
+    double value = 0;
+    std::from_chars(text, std::to_chars(std::begin(text), std::end(text), number).ptr, value);
+    return value;
+}
+
+/// What becomes of a dimension.
+struct Stretch {
+    std::int64_t from = 0, to = 0;
+    double step = 1; ///< in the source, for each element of the result
+};
+
+/// Converters make a factor of two sizes, and it then stands for them: 2.500004 for 65/26. One that somebody
+/// chose counts as it is: with 1.5, 11 elements become 16, and the half behind them is never reached.
+Stretch stretched(Call& call, const Shape& shape, std::size_t axis, std::string_view side) {
+    const std::int64_t from = shape[axis];
+    const auto bySizes = [&](std::int64_t to) {
+        return Stretch{from, to, static_cast<double>(from) / static_cast<double>(to)};
+    };
     if (const std::string target = fmt::format("target_size_{}", side); call.has(target))
-        return call.integer(target);
-    const std::string factor = fmt::format("scale_factor_{}", side);
-    const float size = std::floor(static_cast<float>(shape[axis]) * call.real(factor, 1));
-    constexpr float most = 1 << 30;
+        return bySizes(call.integer(target));
+    const double factor = asWritten(call.real(fmt::format("scale_factor_{}", side), 1));
+    const double size = static_cast<double>(from) * factor;
+    constexpr double most = 1 << 30;
     if (!(size >= 0 && size < most)) call.refuse("its factor is impossible");
-    const auto found = static_cast<std::int64_t>(size);
+    const double rounding = 1e-3 + 1e-6 * size;
+    const auto to = static_cast<std::int64_t>(size + rounding);
     const Shape declared = call.declared().shape;
-    const bool isRounded = declared.size() == shape.size() && std::abs(declared[axis] - found) == 1;
-    return isRounded && declared[axis] != ValueType::unknown ? declared[axis] : found;
+    if (declared.size() == shape.size() && declared[axis] >= 0 && std::abs(declared[axis] - to) == 1)
+        return bySizes(declared[axis]);
+    if (size - static_cast<double>(to) <= rounding) return bySizes(to);
+    return {from, to, 1 / factor};
 }
 
 /// A tensor whose last two dimensions get other sizes.
 struct Planes {
     Operand x;
-    std::int64_t count = 0, height = 0, width = 0;
-    std::int64_t newHeight = 0, newWidth = 0;
+    std::int64_t count = 0;
+    Stretch height, width;
     TensorType result;
 
     explicit Planes(Call& call) : x(call.input("x")), result(x.type) {
         Shape& shape = result.shape;
         const std::size_t rank = shape.size();
         if (rank < 3) call.refuse("it takes planes with channels");
-        count = product(shape, 0, rank - 2), height = shape[rank - 2], width = shape[rank - 1];
-        newHeight = resized(call, x.type.shape, rank - 2, "height");
-        newWidth = resized(call, x.type.shape, rank - 1, "width");
-        if (newHeight < 0 || newWidth < 0) call.refuse("its size is negative");
-        shape[rank - 2] = newHeight, shape[rank - 1] = newWidth;
-        if ((height == 0 || width == 0) && result.count() > 0) call.refuse("there is nothing to stretch");
+        count = product(shape, 0, rank - 2);
+        height = stretched(call, x.type.shape, rank - 2, "height");
+        width = stretched(call, x.type.shape, rank - 1, "width");
+        if (height.to < 0 || width.to < 0) call.refuse("its size is negative");
+        shape[rank - 2] = height.to, shape[rank - 1] = width.to;
+        if (height.from * width.from == 0 && result.count() > 0) call.refuse("there is nothing to stretch");
     }
 
     /// Calls body(plane, line, where the line begins in the result) for every line that has elements.
     template<typename Body>
     void forEachLine(std::int64_t cost, const Body& body) const {
-        if (newWidth == 0) return;
-        parallelFor(count * newHeight, newWidth * cost, [&](std::int64_t first, std::int64_t last) {
-            for (std::int64_t i = first; i < last; ++i) body(i / newHeight, i % newHeight, i * newWidth);
+        if (width.to == 0) return;
+        parallelFor(count * height.to, width.to * cost, [&](std::int64_t first, std::int64_t last) {
+            for (std::int64_t i = first; i < last; ++i) body(i / height.to, i % height.to, i * width.to);
         });
     }
 };
@@ -57,8 +80,7 @@ struct Nearest {
     std::int64_t size;
     float step;
 
-    Nearest(std::int64_t from, std::int64_t to)
-        : size(from), step(static_cast<float>(from) / static_cast<float>(to)) {}
+    explicit Nearest(const Stretch& stretch) : size(stretch.from), step(static_cast<float>(stretch.step)) {}
     std::int64_t operator()(std::int64_t i) const {
         return std::min(static_cast<std::int64_t>(static_cast<float>(i) * step), size - 1);
     }
@@ -66,15 +88,15 @@ struct Nearest {
 
 Kernel upsampleNearest(Call& call) {
     const Planes planes(call);
-    const Nearest rows(planes.height, planes.newHeight), columns(planes.width, planes.newWidth);
+    const Nearest rows(planes.height), columns(planes.width);
     Kernel kernel;
     kernel.results = {planes.result};
     kernel.run = [=](const Run& run) {
         planes.forEachLine(2, [&](std::int64_t plane, std::int64_t line, std::int64_t to) {
             // The elements are moved, whatever they are.
-            const auto* const from =
-                run.in<std::int32_t>(planes.x) + (plane * planes.height + rows(line)) * planes.width;
-            for (std::int64_t i = 0; i < planes.newWidth; ++i)
+            const auto* const from = run.in<std::int32_t>(planes.x) +
+                                     (plane * planes.height.from + rows(line)) * planes.width.from;
+            for (std::int64_t i = 0; i < planes.width.to; ++i)
                 run.out<std::int32_t>()[to + i] = from[columns(i)];
         });
     };
@@ -91,10 +113,10 @@ struct Linear {
     std::int64_t size;
     double step, shift = 0; ///< a place is (i + shift) * step - shift
 
-    Linear(std::int64_t from, std::int64_t to, bool alignsCorners, bool fromCentres)
-        : size(from), shift(fromCentres ? 0.5 : 0) {
-        const auto sizes = static_cast<double>(from), newSizes = static_cast<double>(to);
-        step = !alignsCorners ? sizes / newSizes : to > 1 ? (sizes - 1) / (newSizes - 1) : 0;
+    Linear(const Stretch& stretch, bool alignsCorners, bool fromCentres)
+        : size(stretch.from), step(stretch.step), shift(fromCentres ? 0.5 : 0) {
+        if (alignsCorners)
+            step = stretch.to > 1 ? static_cast<double>(size - 1) / static_cast<double>(stretch.to - 1) : 0;
     }
     Between operator()(std::int64_t i) const {
         const double place =
@@ -107,17 +129,18 @@ struct Linear {
 Kernel bilinear(Call& call, bool alignsCorners, bool fromCentres) {
     const Planes planes(call);
     if (planes.x.type.kind != Kind::real) call.refuse("\"x\" must hold fractions");
-    const Linear rows(planes.height, planes.newHeight, alignsCorners, fromCentres),
-        columns(planes.width, planes.newWidth, alignsCorners, fromCentres);
+    const Linear rows(planes.height, alignsCorners, fromCentres),
+        columns(planes.width, alignsCorners, fromCentres);
     Kernel kernel;
     kernel.results = {planes.result};
     kernel.run = [=](const Run& run) {
         planes.forEachLine(16, [&](std::int64_t plane, std::int64_t line, std::int64_t to) {
             const Between row = rows(line);
-            const float* const from = run.in<float>(planes.x) + plane * planes.height * planes.width;
-            const float *const above = from + row.first * planes.width, *const below =
-                                                                            from + row.second * planes.width;
-            for (std::int64_t i = 0; i < planes.newWidth; ++i) {
+            const auto lineAt = [&](std::int64_t number) {
+                return run.in<float>(planes.x) + (plane * planes.height.from + number) * planes.width.from;
+            };
+            const float *const above = lineAt(row.first), *const below = lineAt(row.second);
+            for (std::int64_t i = 0; i < planes.width.to; ++i) {
                 const auto [left, right, share] = columns(i);
                 const float top = above[left] + (above[right] - above[left]) * share;
                 const float bottom = below[left] + (below[right] - below[left]) * share;

@@ -423,6 +423,8 @@ TEST(Operations, DataMovement) {
         {"upsample_nearest_neighbor(scale_factor_height = fp32(2.500004), scale_factor_width = fp32(0.7), x "
          "= x)",
          "x int32 [1, 2, 3] 0 1 5 3 4 8", "int32 [1, 5, 2] 0 1 0 1 0 1 3 4 3 4"},
+        {"upsample_nearest_neighbor(scale_factor_width = fp32(1.7), x = x)",
+         "x fp32 [1, 1, 11] 0 1 2 3 4 5 6 7 8 9 10", "fp32 [1, 1, 18] 0 0 1 1 2 2 3 4 4 5 5 6 7 7 8 8 9 10"},
         {"resize_nearest_neighbor(target_size_height = int32(1), target_size_width = int32(5), x = x)",
          "x fp32 [1, 2, 2] 1 2 3 4", "fp32 [1, 1, 5] 1 1 1 2 2"},
         {"resize_bilinear(target_size_height = int32(2), target_size_width = int32(4), x = x)",
@@ -437,11 +439,13 @@ TEST(Operations, DataMovement) {
          "= "
          "fp32(1.67), x = x)",
          "x fp32 [1, 2, 3] 0 1.5 5 3 4.5 8",
-         "fp32 [1, 4, 5] 0 0.6 1.5 3.6 5 0.75 1.35 2.25 4.35 5.75 2.25 2.85 3.75 5.85 7.25 3 3.6 4.5 6.6 8"},
+         "fp32 [1, 4, 5] 0 0.59730536 1.4955089 3.5853293 5 0.75 1.3473053 2.2455089 4.3353295 5.75 "
+         "2.25 2.8473053 3.7455089 5.8353295 7.25 3 3.5973053 4.4955091 6.5853295 8"},
         {"upsample_bilinear(align_corners = bool(false), half_pixel_centers = bool(false), "
          "scale_factor_height = int32(2), scale_factor_width = fp32(1.67), x = x)",
          "x fp32 [1, 2, 3] 0 1.5 5 3 4.5 8",
-         "fp32 [1, 4, 5] 0 0.9 2.2 4.3 5 1.5 2.4 3.7 5.8 6.5 3 3.9 5.2 7.3 8 3 3.9 5.2 7.3 8"},
+         "fp32 [1, 4, 5] 0 0.8982036 2.1916169 4.2874253 5 1.5 2.3982036 3.6916169 5.7874253 6.5 "
+         "3 3.8982036 5.1916169 7.2874253 8 3 3.8982036 5.1916169 7.2874253 8"},
     });
 }
 

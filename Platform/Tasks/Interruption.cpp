@@ -1,12 +1,16 @@
 #include "Platform/Tasks/Interruption.h"
 
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <thread>
 
 namespace platform::interruption {
 
 namespace {
+
+/// Whoever ends a session or a group of programs tells them in two ways at once, which counts as one.
+constexpr std::chrono::milliseconds tellingTime{500};
 
 std::atomic<int> received{0};
 
@@ -33,12 +37,14 @@ Cancellation flag() {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     Cancellation flag;
     std::thread([signals, flag] {
-        while (true) {
-            int signal = 0;
-            if (sigwait(&signals, &signal) != 0) return;
-            if (received.exchange(signal) != 0) endBy(signal);
-            flag.cancel();
-        }
+        using Clock = std::chrono::steady_clock;
+        int signal = 0;
+        if (sigwait(&signals, &signal) != 0) return;
+        received = signal;
+        flag.cancel();
+        const auto told = Clock::now();
+        while (sigwait(&signals, &signal) == 0)
+            if (Clock::now() - told > tellingTime) endBy(signal);
     }).detach();
     return flag;
 }

@@ -18,16 +18,16 @@ TEST(InterruptionDeathTest, LetsTheProgramCleanUpOnce) {
     EXPECT_EXIT(
         {
             tell(SIGTERM, interruption::flag());
+            kill(getpid(), SIGHUP); // as at the end of a session
+            sleepSeconds(0.05);
             interruption::finish();
             std::exit(0);
         },
         testing::KilledBySignal(SIGTERM), "");
     EXPECT_EXIT(
         {
-            tell(SIGINT, interruption::flag());
-            kill(getpid(), SIGINT);
-            sleepSeconds(60);
-            std::exit(0);
+            const Cancellation flag = interruption::flag();
+            while (true) tell(SIGINT, flag);
         },
         testing::KilledBySignal(SIGINT), "");
 }

@@ -75,8 +75,12 @@ StreamingNemotronAsrManager::StreamingNemotronAsrManager(
           MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine))) {}
 
 std::string StreamingNemotronAsrManager::displayName() const {
+    return fmt::format("Nemotron 0.6B ({}ms)", config().chunkMs);
+}
+
+NemotronStreamingConfig StreamingNemotronAsrManager::config() const {
     std::lock_guard lock(heardMutex_);
-    return fmt::format("Nemotron 0.6B ({}ms)", config_.chunkMs);
+    return config_;
 }
 
 void StreamingNemotronAsrManager::loadModels(

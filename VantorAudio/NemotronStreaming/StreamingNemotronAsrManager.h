@@ -39,6 +39,7 @@ public:
 
     /// Names the chunks of the models that are loaded.
     std::string displayName() const override;
+    NemotronStreamingConfig config() const; ///< theirs, too
 
     /// Throws as ModelHub and StreamingNemotronModels do, and ASRError `encoderInstantiationFailed` for an
     /// encoder that computes nothing. A models root in place of the toolkit's own may be given.

@@ -27,6 +27,8 @@ public:
                                const std::optional<platform::MLModelConfiguration>& configuration = {});
 
     std::string displayName() const override;
+    const UnifiedConfig& config() const { return layout_.config; }
+    UnifiedEncoderPrecision encoderPrecision() const { return precision_; }
 
     /// Throws as UnifiedModels does. A models root in place of the toolkit's own may be given.
     void loadModels() override { loadModels(std::nullopt); }

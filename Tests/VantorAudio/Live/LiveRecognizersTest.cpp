@@ -254,6 +254,7 @@ TEST(StreamingNemotronAsrManager, TimesItsTokensAndShowsItsFrames) {
     NemotronStreamingConfig config;
     config.cacheChannelShape = config.cacheTimeShape = {1, 2};
     recognizer.loadModels(nemotronModels(networks, config));
+    EXPECT_EQ(recognizer.config(), config);
     networks.encoderRuns = 0;
     std::vector<std::int64_t> offsets;
     recognizer.setEncoderOutputCallback([&](const LiveRecognizer::EncoderOutput& output) {
@@ -358,6 +359,10 @@ TEST(UnifiedAsrManager, JoinsTheWindowsOfALongRecording) {
     }
     EXPECT_EQ(networks.encoderRuns, 8);
     EXPECT_EQ(recognizer.transcribeDetailed({}).confidence, 0.1f);
+    const auto [text, timings] =
+        recognizer.transcribeWithTimings(ScriptedLiveNetworks::clicks({1, 9}, 20 * 1280));
+    EXPECT_EQ(text, "w1 w2");
+    EXPECT_EQ(timings.size(), 2u);
 }
 
 TEST(UnifiedConfig, PlansItsWindows) {
@@ -395,6 +400,8 @@ TEST(StreamingModelVariant, NamesElevenRecognizers) {
     }
     EXPECT_EQ(StreamingModelVariant::of("parakeet-unified-640ms")->unifiedConfig->rightFrames, 1);
     EXPECT_EQ(StreamingModelVariant::of("Parakeet-EOU-160ms"), nullptr);
+    const auto offline = StreamingModelVariant::of("parakeet-unified-offline-15s")->createManager();
+    EXPECT_EQ(dynamic_cast<const UnifiedAsrManager&>(*offline).config(), UnifiedConfig{});
     const UnifiedModelFamily german{*NemotronUnifiedLanguage::of("de")};
     EXPECT_EQ(german.displayName(), "Nemotron Unified ASR 0.6B (de)");
     EXPECT_EQ(german.offlineEncoderFile(UnifiedEncoderPrecision::fp16), "nemotron_unified_encoder.mlmodelc");

@@ -16,6 +16,16 @@ namespace {
 
 constexpr std::string_view metaspace = "\u2581";
 
+/// A text that a stage's expression can't cope with is an error of the tokenizer.
+template<class Work>
+auto withDeclaredErrors(const Work& work) {
+    try {
+        return work();
+    } catch (const platform::RegexError& error) {
+        throw TokenizerError(TokenizerError::Case::tooLong, error.what());
+    }
+}
+
 std::vector<AddedTokenSplitter::Token> readPatterns(const Config& addedTokens) {
     std::vector<AddedTokenSplitter::Token> patterns;
     if (const Config::Array* tokens = addedTokens.array())
@@ -77,11 +87,7 @@ PreTrainedTokenizer::PreTrainedTokenizer(const Config& tokenizerConfig, const Co
 PreTrainedTokenizer::~PreTrainedTokenizer() = default;
 
 std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) const {
-    try {
-        return cut(text);
-    } catch (const platform::RegexError& error) {
-        throw TokenizerError(TokenizerError::Case::tooLong, error.what());
-    }
+    return withDeclaredErrors([&] { return cut(text); });
 }
 
 std::vector<std::string> PreTrainedTokenizer::cut(std::string_view text) const {
@@ -140,7 +146,7 @@ std::string PreTrainedTokenizer::decode(const std::vector<int>& tokens, bool ski
         if (skipSpecialTokens && specialIds_.contains(id)) continue;
         if (auto token = model_->convertIdToToken(id)) pieces.push_back(std::move(*token));
     }
-    if (decoder_) pieces = decoder_->decode(pieces);
+    if (decoder_) pieces = withDeclaredErrors([&] { return decoder_->decode(pieces); });
     return cleanUp(platform::text::joined(pieces, ""));
 }
 

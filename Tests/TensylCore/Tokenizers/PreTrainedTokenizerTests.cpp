@@ -83,6 +83,23 @@ TEST(PreTrainedTokenizer, NamesWhatItCannotUse) {
               "registered, falling back to a standard BPE implementation.\n");
 }
 
+TEST(PreTrainedTokenizer, GivesUpOnTextsThatItsExpressionsTakeForEverFor) {
+    const PreTrainedTokenizer tokenizer(parsed(R"({"tokenizer_class": "GPT2Tokenizer"})"), parsed(R"({
+        "pre_tokenizer": {"type": "Split", "pattern": {"Regex": "(a|aa)+$"}},
+        "decoder": {"type": "Replace", "pattern": {"Regex": "(a|aa)+$"}, "content": ""},
+        "model": {"merges": [], "vocab": {"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaab": 0}}})"));
+    const auto kindOf = [](const auto& work) -> std::optional<TokenizerError::Case> {
+        try {
+            work();
+        } catch (const TokenizerError& error) {
+            return error.kind;
+        }
+        return std::nullopt;
+    };
+    EXPECT_EQ(kindOf([&] { tokenizer.encode(std::string(60, 'a') + "b"); }), TokenizerError::Case::tooLong);
+    EXPECT_EQ(kindOf([&] { tokenizer.decode({0}); }), TokenizerError::Case::tooLong);
+}
+
 TEST(LlamaPreTrainedTokenizer, MarksTheBeginningAndAddsItsTokens) {
     const char* data = R"({
         "added_tokens": [{"id": 8, "content": "<s>", "special": true}],

@@ -194,7 +194,11 @@ private:
             return 0;
         const double time = static_cast<double>(frame.pts) * av_q2d(format_->streams[stream_]->time_base);
         const double duration = static_cast<double>(frame.nb_samples) / frame.sample_rate;
-        const double hole = time - std::exchange(frameEnd_, time + duration).value_or(time);
+        // The sound of a film may begin after its pictures.
+        const double start = format_->start_time == AV_NOPTS_VALUE
+                                 ? time
+                                 : static_cast<double>(format_->start_time) / AV_TIME_BASE;
+        const double hole = time - std::exchange(frameEnd_, time + duration).value_or(start);
         // Others write down when a bundle of frames came: there the holes are made up for at once.
         missing_ += hole;
         const double pause = std::min(hole, missing_);

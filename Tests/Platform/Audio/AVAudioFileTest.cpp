@@ -114,6 +114,10 @@ TEST_F(AVAudioFileTest, silenceThatWasLeftOutKeepsItsPlace) {
         EXPECT_TRUE(std::all_of(samples.begin() + 30000, samples.begin() + 50000, isSilent));
         EXPECT_FALSE(std::all_of(samples.begin() + 60000, samples.begin() + 62000, isSilent));
     }
+    run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=3:s=64x64", "-itsoffset", "1", "-i",
+                   file("original.wav"), "-c:v", "mpeg4", file("late.mp4")});
+    AVAudioFile film(file("late.mp4"));
+    EXPECT_NEAR(static_cast<double>(readAll(film).size()), 91200 + 48000, 100);
 }
 
 TEST_F(AVAudioFileTest, readsAPartAsOneChannel) {

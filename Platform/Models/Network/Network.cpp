@@ -63,11 +63,13 @@ public:
 private:
     /// Whatever is wrong with an operation shows now, not in the first prediction. But an input with bounds
     /// is as short as they allow by default, too short for many a convolution: then any other length will do.
+    /// Where several inputs vary, only the caller knows which lengths go together.
     void findFaults() {
         std::vector<Shape> shapes;
         for (const Port& input : inputs_) shapes.push_back(input.feature->multiArrayConstraint->shape);
         std::optional<MLModelError> fault;
-        constexpr std::int64_t longest = 1 << 16;
+        const std::size_t varying = function_->flexibleInputs.size();
+        const std::int64_t longest = varying > 1 ? 1 << 12 : 1 << 16;
         for (std::int64_t length = 4;; length *= 4) {
             try {
                 plans_->get(shapes);
@@ -75,7 +77,8 @@ private:
             } catch (const MLModelError& error) {
                 if (!fault) fault = error;
             }
-            if (function_->flexibleInputs.empty() || length > longest) throw *fault;
+            if (varying > 1 && length > longest) return;
+            if (varying == 0 || length > longest) throw *fault;
             for (std::size_t i = 0; i < shapes.size(); ++i) {
                 const auto& ranges = inputs_[i].feature->multiArrayConstraint->sizeRanges;
                 for (std::size_t j = 0; j < ranges.size(); ++j)

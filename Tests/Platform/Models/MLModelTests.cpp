@@ -205,6 +205,17 @@ TEST(MLModel, LoadsWhereTheDefaultIsTooShortToCompute) {
     const MLDictionaryFeatureProvider tooShort({{"x", MLMultiArray({1, 1, 29}, Type::float32)}});
     EXPECT_EQ(failure([&] { result(model, tooShort); })->reason, Reason::invalidInput);
     EXPECT_TRUE(failure([&] { MLModel(windows("91").path()); })) << "no allowed length is enough";
+
+    // A number for every fourth frame.
+    const ModelFolder related(
+        R"(func main<ios17>(tensor<fp32, [1, 1, ?]> x, tensor<fp32, [1, 1, ?]> z) [FlexibleShapeInformation = tuple<tuple<string, dict<string, tensor<int32, [?]>>>, tuple<string, dict<string, list<tensor<int32, [2]>, ?>>>>((("DefaultShapes", {{"x", [1, 1, 1]}, {"z", [1, 1, 1]}}), ("RangeDims", {{"x", [[1, 1], [1, 1], [1, 90]]}, {"z", [[1, 1], [1, 1], [1, 90]]}})))] {
+            tensor<fp32, [1, 1, ?]> fourth = max_pool(kernel_sizes = tensor<int32, [1]>([4]), pad_type = string("valid"), strides = tensor<int32, [1]>([4]), x = x);
+            tensor<fp32, [1, 2, ?]> y = concat(axis = int32(1), values = (fourth, z));
+        } -> (y);)");
+    EXPECT_EQ(result(MLModel(related.path()),
+                     MLDictionaryFeatureProvider({{"x", MLMultiArray({1, 1, 9}, Type::float32)},
+                                                  {"z", MLMultiArray({1, 1, 2}, Type::float32)}})),
+              std::vector<float>(4, 0));
 }
 
 // The next plan is made beside a prediction: for others, too, up to the end, and until the model is gone.

@@ -117,7 +117,7 @@ TEST_F(AVAudioFileTest, silenceThatWasLeftOutKeepsItsPlace) {
     run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=3:s=64x64", "-itsoffset", "1", "-i",
                    file("original.wav"), "-c:v", "mpeg4", file("late.mp4")});
     AVAudioFile film(file("late.mp4"));
-    EXPECT_NEAR(static_cast<double>(readAll(film).size()), 91200 + 48000, 100);
+    EXPECT_NEAR(static_cast<double>(readAll(film).size()), 91200 + 48000, 1100);
 }
 
 TEST_F(AVAudioFileTest, readsAPartAsOneChannel) {

@@ -1,5 +1,6 @@
 #include "LavenaCore/Assistant/CLIOutputParser.h"
 
+#include "LavenaCore/Assistant/LineSplitter.h"
 #include "LavenaCore/Json/JSONValue.h"
 #include "Platform/Text/WhiteSpace.h"
 
@@ -29,6 +30,7 @@ CLIEvent CLIOutputParser::error(std::string message) {
 
 CLIEvent CLIOutputParser::consume(std::string_view line) {
     if (engine_ == ChatEngine::gemini) {
+        if (raw_.size() + line.size() > LineSplitter::longest) throw LineTooLong();
         raw_.append(line).append("\n");
         return {};
     }

@@ -29,7 +29,8 @@ class CLIOutputParser {
 public:
     explicit CLIOutputParser(ChatEngine engine) : engine_(engine) {}
 
-    /// One line without its line feed. Never fails: what it does not know it ignores.
+    /// One line without its line feed. What it does not know it ignores. Gemini's lines are one document: it
+    /// throws LineTooLong when that has no end.
     CLIEvent consume(std::string_view line);
     /// Once, after the last line.
     CLIEvent finish();

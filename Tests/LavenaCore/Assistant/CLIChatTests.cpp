@@ -2,6 +2,7 @@
 
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/LavenaPrompt.h"
+#include "LavenaCore/Assistant/LineSplitter.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/Characters.h"
@@ -74,6 +75,11 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
         {ChatEngine::claudeCode, piece(" \\\\n"), CLIRunError::emptyAnswer()},
     };
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;
+}
+
+TEST_F(CLIChatTests, OutputWithoutEndDoesNotFillTheMemory) {
+    EXPECT_THROW(ask(ChatEngine::gemini, "yes $(printf '%01000d' 0)"), LineTooLong);
+    EXPECT_THROW(ask(ChatEngine::claudeCode, "tr '\\0' a < /dev/zero"), LineTooLong);
 }
 
 TEST_F(CLIChatTests, CancellingEndsASlowProgram) {

@@ -146,32 +146,51 @@ std::optional<Contents> legacyCacheContents(const Path& folder, const std::strin
 }
 
 bool keepPublished(const Path& folder, const std::vector<RemoteFile>& remote,
-                   const std::optional<std::string>& subPath) {
-    // Whatever the hub doesn't list is stale; what it lists must match, a compiled model as a whole.
-    auto [staleBundles, staleFiles] = contents(folder);
+                   const std::optional<std::string>& subPath, bool wholeModels) {
+    // Whatever the hub doesn't list is stale; what it lists must match.
+    const Contents found = contents(folder);
+    auto [staleBundles, staleFiles] = found;
+    std::set<std::string> listed;
     for (const RemoteFile& file : remote) {
         placeOf(file, folder, subPath); // refuses a bad name before anything is removed
         const std::string name = file.pathBelow(subPath);
+        listed.insert(name);
         staleFiles.erase(name);
         if (const auto bundle = bundleOf(name, folder)) staleBundles.erase(*bundle);
     }
+    if (!wholeModels)
+        for (const std::string& bundle : found.bundles) {
+            if (staleBundles.contains(bundle)) continue;
+            files::walk(folder / bundle, [&](const Path& entry, const files::Info& info) {
+                const std::string name = entry.lexically_relative(folder).string();
+                const bool isHidden = entry.filename().string().starts_with('.');
+                if (!info.isFolder && !isHidden && !listed.contains(name)) staleFiles.insert(name);
+                return files::Walk::into;
+            });
+        }
     std::vector<Path> leftovers;
     for (const RemoteFile& file : remote) {
         const std::string name = file.pathBelow(subPath);
         const auto bundle = bundleOf(name, folder);
         if (bundle && staleBundles.contains(*bundle)) continue;
-        if (!hasMatchingContent(file, folder / name))
-            (bundle ? staleBundles : staleFiles).insert(bundle.value_or(name));
+        if (!hasMatchingContent(file, folder / name)) {
+            const bool isWhole = bundle && wholeModels;
+            (isWhole ? staleBundles : staleFiles).insert(isWhole ? *bundle : name);
+        }
         leftovers.push_back(folder / name);
     }
 
     bool hasRemoved = false;
     const auto remove = [&](const Path& path) {
-        hasRemoved |= files::linkInfo(path).has_value();
+        if (!files::linkInfo(path)) return;
+        hasRemoved = true;
         discard(path);
     };
     for (const std::string& name : staleBundles) remove(name.empty() ? folder : folder / name);
     for (const std::string& name : staleFiles) {
+        const auto bundle = bundleOf(name, folder);
+        if (bundle && listed.contains(name) && files::isFolder(folder / *bundle))
+            files::write(folder / *bundle / pendingMark, "");
         remove(folder / name);
         leftovers.push_back(folder / name);
     }
@@ -183,7 +202,7 @@ bool keepPublished(const Path& folder, const std::vector<RemoteFile>& remote,
 void adoptLegacyCache(const Path& folder, const std::string& revision, const std::vector<RemoteFile>& remote,
                       const std::optional<std::string>& subPath) {
     if (!legacyCacheContents(folder, revision)) return;
-    keepPublished(folder, remote, subPath);
+    keepPublished(folder, remote, subPath, true);
     files::createFolder(folder);
     writeMark(folder, revision);
 }

@@ -34,11 +34,12 @@ Contents contents(const platform::Path& folder);
 /// The same for a folder from before the marks; nothing when there is nothing to adopt.
 std::optional<Contents> legacyCacheContents(const platform::Path& folder, const std::string& revision);
 
-/// Keeps what is the same as on the hub, a compiled model as a whole, and removes the rest. `files` are all
-/// that the folder may hold. Returns whether it had to remove something.
+/// Keeps what is the same as on the hub and removes the rest; `wholeModels` removes a compiled model when one
+/// of its files differs. `files` are all that the folder may hold. Returns whether it had to remove
+/// something.
 bool keepPublished(const platform::Path& folder, const std::vector<RemoteFile>& files,
-                   const std::optional<std::string>& subPath);
-/// Does that with a folder from before the marks, and marks it.
+                   const std::optional<std::string>& subPath, bool wholeModels);
+/// Does that with a folder from before the marks, its models as a whole, and marks it.
 void adoptLegacyCache(const platform::Path& folder, const std::string& revision,
                       const std::vector<RemoteFile>& files, const std::optional<std::string>& subPath);
 /// Empties a folder of another revision; makes the folder.

@@ -156,7 +156,7 @@ bool keepPublished(const Path& folder, const Request& request, const Published& 
     return !contents.isEmpty() &&
            ModelCache::keepPublished(folder,
                                      withAllKnown(published.files, contents, request, published.version),
-                                     localSubPath(request));
+                                     localSubPath(request), false);
 }
 
 void fetch(const RemoteFile& file, const Path& place, const Request& request, const std::string& version,

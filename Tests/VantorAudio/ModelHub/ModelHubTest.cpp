@@ -104,7 +104,7 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     EXPECT_THROW(ModelHub::loadModelsOnce(request, small), platform::MLModelError);
     EXPECT_EQ(transfers(), 0u);
     EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
-    EXPECT_EQ(transfers(), 4u); // those of the damaged model
+    EXPECT_EQ(transfers(), 1u); // the damaged file
 
     // A hub with the same damage: the files are as long as they should be.
     auto damaged = diarizerFiles();
@@ -156,7 +156,7 @@ TEST_F(ModelHubTest, ProgramsWithOneDamagedModelRepairItOnce) {
             });
         });
     for (const std::string& text : programs.results()) EXPECT_NE(text, "damaged");
-    EXPECT_EQ(transfers(), 4u) << "the files of that model";
+    EXPECT_EQ(transfers(), 1u);
 }
 
 TEST_F(ModelHubTest, FilesThatNobodyCanUseAreFetchedOnceARelease) {

@@ -156,13 +156,21 @@ TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
 TEST_F(RepositoryDownloadTest, WhatCameWithALaterReleaseBringsTheFolderToIt) {
     auto published = eouFiles;
     server.add(eouRepository, published);
-    ModelHub::ensureFiles(request);
-    published["160ms/decoder.mlmodelc/coremldata.bin"] = "new";
+    ModelHub::ensureFiles(request, {"other.mlmodelc"});
+    files::write(folder / "other.mlmodelc/weights.bin", "of an older release");
+    published["160ms/streaming_encoder.mlmodelc/coremldata.bin"] = "new";
     published["160ms/later.mlmodelc/coremldata.bin"] = "later";
+    published.erase("160ms/decoder.mlmodelc/empty.txt");
     server.add(eouRepository, published, std::string(40, 'b'));
+    const std::size_t before = transfers();
     ModelHub::ensureFiles(request, {"later.mlmodelc"});
+    EXPECT_EQ(transfers() - before, 2u) << "the same weights stay";
     EXPECT_EQ(files::read(folder / "later.mlmodelc/coremldata.bin"), "later");
-    EXPECT_EQ(files::read(folder / "decoder.mlmodelc/coremldata.bin"), "new");
+    EXPECT_EQ(files::read(folder / "streaming_encoder.mlmodelc/coremldata.bin"), "new");
+    EXPECT_FALSE(files::exists(folder / "decoder.mlmodelc/empty.txt"));
+    EXPECT_FALSE(files::exists(folder / "other.mlmodelc/weights.bin"));
+    EXPECT_TRUE(ModelHub::hasFiles(request.repo, folder,
+                                   {"decoder.mlmodelc", "other.mlmodelc", "streaming_encoder.mlmodelc"}));
 
     published["640ms/model.mlmodelc/coremldata.bin"] = "last";
     server.add(eouRepository, published, std::string(40, 'c'));

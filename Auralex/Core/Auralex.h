@@ -66,8 +66,9 @@ public:
                             const std::string& remoteConfigName = Constants::defaultRemoteConfigName);
 
     using ProgressCallback = std::function<void(const platform::Progress&)>;
-    /// Brings the one variant whose folder ends so ("base") onto this computer; returns its folder. Throws
-    /// WhisperError when none or several match, and what the hub client throws.
+    /// Brings the one variant whose folder ends so ("base") onto this computer; returns its folder. One that
+    /// is here, whole, has to do where the hub can't be asked. Throws WhisperError when none or several
+    /// match, and what the hub client throws.
     static platform::Path download(const std::string& variant, const ModelRepository& repository = {},
                                    const ProgressCallback& progressCallback = {});
 

@@ -7,6 +7,8 @@
 #include "lavena_cli/CommandLine.h"
 #include "lavena_cli/Session.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace lavena::cli {
@@ -27,8 +29,14 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
 double duration(std::size_t samples) { return double(samples) / 16'000; }
 
 std::vector<Utterance> utterances(std::span<const float> recording) {
+    constexpr std::size_t minute = 60 * 16'000; // fed at once, hours would stand in memory once more
     SpeechSegmenter segmenter;
-    std::vector<Utterance> utterances = segmenter.feed(recording);
+    std::vector<Utterance> utterances;
+    while (!recording.empty()) {
+        const auto next = recording.first(std::min(minute, recording.size()));
+        std::ranges::move(segmenter.feed(next), std::back_inserter(utterances));
+        recording = recording.subspan(next.size());
+    }
     if (auto last = segmenter.flush()) utterances.push_back(std::move(*last));
     return utterances;
 }

@@ -37,13 +37,14 @@ Stretch stretched(Call& call, const Shape& shape, std::size_t axis, std::string_
     const double size = static_cast<double>(from) * factor;
     constexpr double most = 1 << 30;
     if (!(size >= 0 && size < most)) call.refuse("its factor is impossible");
-    const double rounding = 1e-3 + 1e-6 * size;
-    const auto to = static_cast<std::int64_t>(size + rounding);
+    auto to = static_cast<std::int64_t>(size);
+    // The program's own word counts before a factor that was rounded.
     const Shape declared = call.declared().shape;
     if (declared.size() == shape.size() && declared[axis] >= 0 && std::abs(declared[axis] - to) == 1)
-        return bySizes(declared[axis]);
-    if (size - static_cast<double>(to) <= rounding) return bySizes(to);
-    return {from, to, 1 / factor};
+        to = declared[axis];
+    const double rounding = 1e-3 + 1e-6 * size;
+    return std::fabs(size - static_cast<double>(to)) <= rounding ? bySizes(to)
+                                                                 : Stretch{from, to, 1 / factor};
 }
 
 /// A tensor whose last two dimensions get other sizes.

@@ -107,7 +107,7 @@ bool AppModel::ask(std::string_view typed) {
     chat.isAsking = true;
     jobs.changed(chat);
     jobs.answers[meeting.id] = jobs.background.run(
-        [=, store = jobs.store, session = chat.session, now = jobs.services.loop.now(),
+        [=, store = jobs.store, session = chat.session, now = meetingTime(),
          onText = jobs.answerReceiver(meeting.id, answerId)]() mutable {
             std::vector<Segment> segments;
             std::optional<Meeting> current;

@@ -30,6 +30,7 @@ class TranscriptionPipeline;
 /// A meeting that is being recorded, or still being written down.
 struct LiveMeeting {
     std::int64_t id = 0;
+    double sleptBefore = 0; ///< `AppServices::sleptSeconds` at its start
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
     std::int64_t utterances = 0;                          ///< reported so far

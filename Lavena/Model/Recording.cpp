@@ -51,7 +51,7 @@ void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
 }
 
 void AppModel::Jobs::startSources(const Meeting& meeting, const std::optional<std::string>& autoApp) {
-    live = LiveMeeting{meeting.id};
+    live = LiveMeeting{meeting.id, services.sleptSeconds()};
     if (state.settings.identifySpeakers && SpeakerDiarizer::isSupported())
         live->diarization = std::make_shared<MeetingDiarization>(diarization, store, meeting.id);
     const auto pipeline = std::make_shared<TranscriptionPipeline>(
@@ -154,9 +154,14 @@ void AppModel::stopMeeting(StopReason reason) {
 
 void AppModel::notifyOfConsent() { jobs_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
 
+platform::Date AppModel::meetingTime() const {
+    const auto& [live, services] = std::tie(jobs_->live, jobs_->services);
+    return services.loop.now() - (live ? services.sleptSeconds() - live->sleptBefore : 0);
+}
+
 void AppModel::Jobs::drained(StopReason reason) {
     background.run(
-        dataWork, [store = store, id = live->id, now = services.loop.now()] { store->endMeeting(id, now); },
+        dataWork, [store = store, id = live->id, now = model.meetingTime()] { store->endMeeting(id, now); },
         // A meeting that stays without an end is closed at the next start.
         [this, reason](const std::shared_future<void>&) { ended(reason); });
 }

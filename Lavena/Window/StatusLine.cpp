@@ -67,7 +67,7 @@ void StatusLine::timerEvent(QTimerEvent*) { showRunningTime(); }
 
 void StatusLine::showRunningTime() {
     if (state().meeting)
-        time_->setText(TranscriptFormatter::timestamp(platform::Date::now() - state().meeting->startedAt));
+        time_->setText(TranscriptFormatter::timestamp(model_.meetingTime() - state().meeting->startedAt));
 }
 
 } // namespace lavena

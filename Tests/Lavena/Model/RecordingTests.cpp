@@ -167,6 +167,19 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
     EXPECT_THAT(state().segmentCounts, ElementsAre(Pair(id, 2)));
 }
 
+/// Whoever closes his laptop at the end of a call has had no meeting of a whole night.
+TEST_F(RecordingTests, TheTimeStandsStillWhileTheComputerSleeps) {
+    double slept = 1000;
+    services.sleptSeconds = [&] { return slept; };
+    start();
+    record();
+    loop.advance(600);
+    slept += 9 * 3600;
+    loop.advance(9 * 3600);
+    stop();
+    EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
+}
+
 TEST_F(RecordingTests, SpeakersAreToldApartWhileItGoesOnAndAtTheEnd) {
     start();
     record();

@@ -140,12 +140,16 @@ std::size_t readWhole(const Path& path, std::size_t size, const ReadOn& readOn) 
     return done;
 }
 
+/// Of something new, which is for its user alone so far. Some disks refuse it: all that they hold has the
+/// same rights.
+void giveRights(const Path& path, mode_t rights) { chmod(path.c_str(), rights); }
+
 void copyFile(const Path& from, const Path& to, const struct stat& data, mode_t rights) {
     File source(from, File::Mode::read);
     File target(to, File::Mode::create);
     std::string buffer(1 << 20, '\0');
     while (std::size_t size = source.read(buffer.data(), buffer.size())) target.write(buffer.data(), size);
-    if (chmod(to.c_str(), data.st_mode & rights) != 0) fail("copy", to);
+    giveRights(to, data.st_mode & rights);
     target.flushToDisk();
     target.close();
 }
@@ -163,7 +167,7 @@ void copyTree(const Path& from, const Path& to, mode_t rights) {
     if (S_ISDIR(data.st_mode)) {
         if (mkdir(to.c_str(), privateFolder) != 0) fail("create", to);
         for (const Path& entry : files::list(from)) copyTree(entry, to / entry.filename(), rights);
-        if (chmod(to.c_str(), data.st_mode & rights) != 0) fail("copy", to);
+        giveRights(to, data.st_mode & rights);
     } else if (S_ISREG(data.st_mode)) {
         copyFile(from, to, data, rights);
     } else {
@@ -285,7 +289,7 @@ void write(const Path& file, std::string_view content) {
     Leftover temporary(unusedNameBeside(place));
     File target(temporary.path(), File::Mode::create);
     target.write(content);
-    if (exists && chmod(temporary.path().c_str(), old.st_mode & 07777) != 0) fail("write", file);
+    if (exists) giveRights(temporary.path(), old.st_mode & 07777);
     target.flushToDisk();
     target.close();
     if (rename(temporary.path().c_str(), place.c_str()) != 0) fail("write", file);

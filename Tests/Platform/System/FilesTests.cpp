@@ -2,9 +2,14 @@
 #include "Tests/Support/Environment.h"
 
 #include <csignal>
+#include <cstddef>
 #include <gmock/gmock.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 using namespace platform;
@@ -30,6 +35,24 @@ std::vector<std::string> namesIn(const Path& folder) {
     std::vector<std::string> names;
     for (auto& entry : files::list(folder)) names.push_back(entry.filename());
     return names;
+}
+
+/// From now on the system answers this process as shared folders and disks of other systems do.
+void refuseNewRights() {
+#ifdef SYS_chmod
+    constexpr unsigned changeRights = SYS_chmod;
+#else
+    constexpr unsigned changeRights = SYS_fchmodat;
+#endif
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, changeRights, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog program{std::size(rules), rules};
+    prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+    ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
 }
 } // namespace
 
@@ -84,6 +107,17 @@ TEST(Files, AFailedWriteLeavesTheOldFile) {
     signal(SIGXFSZ, SIG_DFL);
     EXPECT_EQ(files::read(folder / "a"), "old");
     EXPECT_THAT(namesIn(folder.path()), ElementsAre("a"));
+}
+
+TEST(FilesDeathTest, WritesAgainOnADiskWithoutRights) {
+    TemporaryFolder folder;
+    const auto writeAndCopy = [&] {
+        refuseNewRights();
+        for (const char* text : {"one", "two"}) files::write(folder / "a.txt", text);
+        files::copy(folder / "a.txt", folder / "b.txt");
+        _exit(files::read(folder / "b.txt") == "two" ? 0 : 1);
+    };
+    EXPECT_EXIT(writeAndCopy(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Files, MovingNeverOverwritesAndReplacingDoes) {

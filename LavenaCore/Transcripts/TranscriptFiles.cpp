@@ -43,6 +43,9 @@ std::string portable(std::string name) {
     return name;
 }
 
+/// What the drivers of different disks answer to a name that such a disk can't hold.
+bool isRefusal(int number) { return number == EINVAL || number == ENOENT || number == EPERM; }
+
 /// Does it under the name, or under its portable form where the disk refuses that.
 template<class Operation>
 platform::Path underName(const platform::Path& folder, const std::string& name, const Operation& operation) {
@@ -51,7 +54,7 @@ platform::Path underName(const platform::Path& folder, const std::string& name, 
         operation(file);
     } catch (const platform::FileError& error) {
         const platform::Path other = folder / portable(name);
-        if (error.number != EINVAL || other == file) throw;
+        if (!isRefusal(error.number) || other == file) throw;
         operation(other);
         return other;
     }

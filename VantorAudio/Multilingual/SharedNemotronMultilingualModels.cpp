@@ -125,7 +125,7 @@ Shared Shared::preloadShared(const Path& folder,
     const bool hasDecoder = models.networks.contains(decoder), hasJoint = models.networks.contains(joint);
     if (!NemotronNetworkFiles::hasDecodePath(models.networks))
         throw ASRError::processingFailed("No decode path in " + folder.string() +
-                                         ": provide a fused decoder_joint (B1/B3/B2) or both bare "
+                                         ": provide a fused decoder_joint (B1/B3) or both bare "
                                          "decoder.mlmodelc + joint.mlmodelc.");
     if (models.networks.contains(jointNoEncProjBatched)) {
         if (!hasDecoder || !hasJoint)
@@ -192,7 +192,8 @@ Shared Shared::downloadAndPreloadShared(const Variant& variant,
 bool Shared::tokenizerHasCorruptBlankEntry(const Path& tokenizerPath, const Path& metadataPath) {
     try {
         const auto blank = NemotronMultilingualStreamingConfig::fromFile(metadataPath).blankIdx;
-        const platform::Json table = platform::Json::parse(files::read(tokenizerPath));
+        const platform::Json table =
+            platform::Json::parse(files::read(tokenizerPath), platform::Json::RepeatedKeys::allowed);
         if (!table.object() ||
             std::ranges::any_of(*table.object(), [](const auto& entry) { return !entry.second.string(); }))
             return false;

@@ -85,7 +85,7 @@ using MultilingualDownload = HubTest;
 TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
     using Shared = SharedNemotronMultilingualModels;
     const std::string good = R"({"013087": "<blank>", "0": "a"})",
-                      bad = R"({"13087": "<blank>", "+1024": "<blank>"})";
+                      bad = R"({"13087": "<blank>", "0": "a", "0": "a", "+1024": "<blank>"})";
     server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath),
                {{"latin/1120ms/metadata.json", "{}"},
                 {"latin/1120ms/tokenizer.json", good},

@@ -51,7 +51,7 @@ Manager::StreamingNemotronMultilingualAsrManager(
 }
 
 void Manager::cleanup() {
-    const OperationGate::Turn turn(gate_);
+    const OperationGate::UninterruptedTurn turn(gate_);
     resetStream();
     for (const NemotronNetwork network : {encoder, decoder, joint}) networks_.erase(network);
     melExtractor_.reset();
@@ -97,6 +97,7 @@ void Manager::decodeWholeChunks() {
 }
 
 void Manager::takeCheckpoint() {
+    returnToCheckpoint();
     checkpoint_ = Checkpoint{.stream = stream_,
                              .rescue = rescue_,
                              .detectedBlankSpanCount = detectedBlankSpanCount_,
@@ -153,7 +154,9 @@ Manager::TimedText Manager::finishWithTokenTimings() {
         audio_.release(end);
     }
     if (rescueActive()) {
+        takeCheckpoint();
         if (rescue_.open) closeSpanAndMaybeRescue();
+        checkpoint_.reset();
         publishPartialTranscript(true);
     }
 
@@ -169,7 +172,7 @@ Manager::TimedText Manager::finishWithTokenTimings() {
 }
 
 void Manager::reset() {
-    const OperationGate::Turn turn(gate_);
+    const OperationGate::UninterruptedTurn turn(gate_);
     resetStream();
 }
 

@@ -32,8 +32,8 @@ namespace vantor {
 ///     const std::string text = recognizer.finish();
 ///
 /// Any thread may call it. Calls that use networks wait for each other; those marked `now` return at once,
-/// also while others work and from within the callback. Every call that waits throws
-/// platform::CancellationError in a cancelled task.
+/// also while others work and from within the callback. Loading and decoding throw
+/// platform::CancellationError in a cancelled task; all else is done there too.
 ///
 /// A chunk that fails stays, and is decoded anew as if it had never been tried; until then its first tokens
 /// can be seen.
@@ -209,7 +209,7 @@ private:
     void requireReady() const;
     void decodeWholeChunks();
     void processChunkTracked(std::span<const float> chunk, std::span<const float> next);
-    void takeCheckpoint();
+    void takeCheckpoint(); ///< goes back first, if there is one
     void returnToCheckpoint();
 
     // Chunks

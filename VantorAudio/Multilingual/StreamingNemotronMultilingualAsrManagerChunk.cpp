@@ -35,7 +35,6 @@ private:
 } // namespace
 
 void Manager::processChunkTracked(std::span<const float> chunk, std::span<const float> next) {
-    returnToCheckpoint();
     takeCheckpoint();
     if (!rescueActive()) {
         processChunk(chunk, next);

@@ -62,14 +62,16 @@ void Manager::beginLoading(const NemotronMultilingualStreamingConfig& config) {
         networks_.clear();
         jointNoEncProjBatchedK_ = 8;
     }
-    checkpoint_.reset();
-    stream_ = {};
+    returnToCheckpoint();
+    stream_.networks.reset();
+    stream_.frameBase = 0;
     rescue_ = {};
     currentPromptId_ = std::int32_t(config.defaultPromptId);
     melExtractor_.emplace(int(config.melFeatures));
     prefetchMelExtractor_.emplace(int(config.melFeatures));
     std::lock_guard lock(mutex_);
     config_ = config;
+    tokenizer_.reset(); // nothing works until the new one is there
     accumulatedTokenIds_.clear();
     accumulatedTokenTimings_.clear();
 }
@@ -149,11 +151,11 @@ void Manager::setTokenizer(std::shared_ptr<const NemotronMultilingualTokenizer> 
 }
 
 void Manager::prepareNetworks() {
-    resetStates();
     predictionOptions_.clear();
     for (const auto& [network, model] : networks_)
         if (auto options = NemotronNetworkFiles::makePredictionOptions(model))
             predictionOptions_.emplace(network, *std::move(options));
+    resetStates();
 }
 
 Manager::NetworkState Manager::initialNetworkState() const {

@@ -39,6 +39,7 @@ public:
     std::function<void(int run)> beforeEncoding = [](int) {};
     std::function<void(int frame)> beforeStep = [](int) {};
     bool isStateful = false;
+    int promptId = 101; ///< that the encoder must get
 
     SharedNemotronMultilingualModels models(const std::set<NemotronNetwork>& wanted) {
         SharedNemotronMultilingualModels models;
@@ -85,6 +86,7 @@ private:
                     beforeEncoding(run);
                     const MLMultiArray mel = at(input, "mel", {1, 4, 121});
                     EXPECT_EQ(at(input, "mel_length", {1})[0], 121);
+                    EXPECT_EQ(at(input, "prompt_id", {1})[0], promptId);
                     // The memory counts the chunks since the beginning, and so does whoever hears them.
                     const MLMultiArray past =
                         state ? state->multiArray("memory") : at(input, "cache_channel", {1, 2});
@@ -376,6 +378,21 @@ TEST(MultilingualRecognizer, AFailedRescueIsRepeatedWithItsChunk) {
     EXPECT_EQ(manager.blankRescueCount(), 1);
 }
 
+TEST(MultilingualRecognizer, ARescueThatFailsAtTheEndIsRepeatedWithIt) {
+    Script script;
+    script.byRun = true;
+    script.words = {{503, {1}}};
+    script.beforeEncoding = [](int run) {
+        if (run == 2 || run == 4) throw std::runtime_error("no luck");
+    };
+    Manager manager;
+    manager.loadFromShared(script.models({decoderJoint}));
+    manager.process(quietAround(14, 10, 14));
+    for (int i = 0; i < 2; ++i) EXPECT_THROW(manager.finish(), std::runtime_error);
+    EXPECT_EQ(manager.finish(), "w1");
+    EXPECT_EQ(manager.detectedBlankSpanCount(), 1);
+}
+
 TEST(MultilingualRecognizer, SoundWaitsForWholeChunksAndFinishTakesAll) {
     Script script;
     script.words = {{100, {1}}, {200, {2}}, {300, {3}}};
@@ -393,7 +410,15 @@ TEST(MultilingualRecognizer, SoundWaitsForWholeChunksAndFinishTakesAll) {
     EXPECT_EQ(manager.finish(), "w1 w12 w23");
     EXPECT_EQ(manager.finish(), "");
     EXPECT_EQ(manager.chunkCount(), 3);
-    manager.reset();
+    manager.process(sound(1));
+    const platform::Cancellation cancellation;
+    cancellation.cancel();
+    {
+        const platform::CancellationScope scope(cancellation);
+        EXPECT_THROW(manager.finish(), platform::CancellationError);
+        manager.reset();
+    }
+    EXPECT_EQ(manager.finish(), "") << "nothing is left, whoever asked for that";
     EXPECT_EQ(manager.chunkCount(), 3);
     manager.cleanup();
     EXPECT_THROW(manager.process(sound()), ASRError);
@@ -423,6 +448,8 @@ TEST(MultilingualRecognizer, TheChosenLanguageGoesAheadOfTheFirstWord) {
     manager.setLanguage("de-DE");
     EXPECT_EQ(manager.promptId(), 7);
     EXPECT_EQ(manager.detectedLanguage(), "de-DE");
+    script.promptId = 7;
+    manager.process(sound());
     manager.reset();
     EXPECT_EQ(manager.detectedLanguage(), "de-DE");
     manager.setLanguage(std::nullopt);
@@ -470,7 +497,7 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
         SharedNemotronMultilingualModels::preloadShared(folder.path());
         ADD_FAILURE();
     } catch (const ASRError& error) {
-        EXPECT_THAT(error.what(), HasSubstr("No decode path in "));
+        EXPECT_THAT(error.what(), HasSubstr(": provide a fused decoder_joint (B1/B3) or both bare decoder"));
     }
 
     platform::files::copy(folder / "encoder.mlmodelc", folder / "decoder_joint.mlmodelc");
@@ -478,4 +505,14 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
         SharedNemotronMultilingualModels::preloadShared(folder.path()).networks.contains(decoderJoint));
     platform::files::copy(folder / "encoder.mlmodelc", folder / "joint_noencproj_batched.mlmodelc");
     EXPECT_THROW(SharedNemotronMultilingualModels::preloadShared(folder.path()), ASRError);
+
+    platform::files::remove(folder / "tokenizer.json");
+    EXPECT_THROW(manager.loadModels(folder.path()), platform::FileError);
+    manager.reset();
+    try {
+        manager.process(sound());
+        ADD_FAILURE() << "the new networks work with the old vocabulary";
+    } catch (const ASRError& error) {
+        EXPECT_STREQ(error.what(), ASRError::notInitialized().what());
+    }
 }

@@ -25,6 +25,7 @@ const JSONValue& memberOf(const JSONValue& object, std::string_view key) {
 /// The id of a request as its text has it, if that is a whole number: one with many digits is more than a
 /// number of our messages holds. `object` is valid JSON.
 std::optional<std::string> wholeNumberId(std::string_view object) {
+    constexpr const char* space = " \t\r"; // a line has no others
     std::optional<std::string> id;
     int depth = 0;
     for (std::size_t at = 0; at < object.size(); ++at) {
@@ -33,10 +34,10 @@ std::optional<std::string> wholeNumberId(std::string_view object) {
         if (object[at] != '"') continue;
         const std::size_t begin = at++;
         while (object[at] != '"') at += object[at] == '\\' ? 2 : 1;
-        std::size_t value = object.find_first_not_of(" \t", at + 1);
+        std::size_t value = object.find_first_not_of(space, at + 1);
         if (depth != 1 || object.substr(begin, at + 1 - begin) != "\"id\"" || object[value] != ':') continue;
-        value = object.find_first_not_of(" \t", value + 1);
-        const std::size_t end = object.find_first_of(", \t}", value);
+        value = object.find_first_not_of(space, value + 1);
+        const std::size_t end = object.find_first_of(", \t\r}", value);
         const std::string_view text = object.substr(value, end - value);
         id.reset(); // of two members the last one counts
         if (text.find_first_not_of("-0123456789") == text.npos) id = text;

@@ -39,7 +39,7 @@ TEST_F(MCPServerTests, AnswersLineByLine) {
         {R"({"jsonrpc":"2.0","id":7.0,"method":"ping"})", R"({"id":7,"jsonrpc":"2.0","result":{}})"},
         {" {\"id\":\"a/b\",\"method\":\"ping\",\"params\":3}\r",
          R"({"id":"a/b","jsonrpc":"2.0","result":{}})"},
-        {R"({"a":{"id":5},"id":1,"id" : 18446744073709551615 ,"method":"ping"})",
+        {"{\"a\":{\"id\":5},\"id\":1,\"id\" : 18446744073709551615\r,\"method\":\"ping\"}",
          R"({"id":18446744073709551615,"jsonrpc":"2.0","result":{}})"},
         {R"({"id":null,"method":"ping"})", R"({"id":null,"jsonrpc":"2.0","result":{}})"},
         {R"({"method":"ping"})", ""},

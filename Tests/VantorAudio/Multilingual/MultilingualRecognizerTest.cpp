@@ -4,6 +4,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
 #include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/WhiteSpace.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/Resources.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -187,7 +188,7 @@ public:
 
 std::vector<float> sound(std::size_t length = chunkLength, float level = 0.1f) {
     std::vector<float> samples(length);
-    for (std::size_t i = 0; i < length; ++i) samples[i] = i % 2 ? level : -level;
+    for (std::size_t i = 0; i < length; ++i) samples[i] = i % 8 < 4 ? level : -level;
     return samples;
 }
 std::vector<float> quietAround(std::size_t windows, std::size_t from, std::size_t to) {
@@ -514,5 +515,111 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
         ADD_FAILURE() << "the new networks work with the old vocabulary";
     } catch (const ASRError& error) {
         EXPECT_STREQ(error.what(), ASRError::notInitialized().what());
+    }
+}
+
+namespace {
+
+/// A folder of real networks that hear "hello" when it gets loud, and "world" when that is over.
+class NetworkFolder {
+public:
+    explicit NetworkFolder(const std::set<NemotronNetwork>& networks) {
+        platform::files::write(folder_ / "metadata.json",
+                               R"({"mel_features": 4, "vocab_size": 3, "encoder_dim": 1, "decoder_hidden": 1,
+                                   "decoder_layers": 1, "cache_channel_shape": [2], "cache_time_shape": [2]})");
+        platform::files::write(folder_ / "tokenizer.json", R"({"0": "▁hello", "1": "▁world", "2": "▁no"})");
+        write(
+            encoder,
+            R"(tensor<fp32, [1, 4, 121]> mel, tensor<int32, [1]> mel_length, tensor<fp32, [2]> cache_channel,
+                          tensor<fp32, [2]> cache_time, tensor<int32, [1]> cache_len, tensor<int32, [1]> prompt_id)",
+            R"(tensor<fp32, [1, 4, 112]> new = slice_by_index(begin = tensor<int32, [3]>([0, 0, 9]), end = tensor<int32, [3]>([1, 4, 121]), x = mel);
+                 tensor<fp32, [1, 4, 14, 8]> frames = reshape(shape = tensor<int32, [4]>([1, 4, 14, 8]), x = new);
+                 tensor<fp32, [1, 14]> loudness = reduce_max(axes = tensor<int32, [2]>([1, 3]), keep_dims = bool(false), x = frames);
+                 tensor<fp32, [1, 1, 14]> encoded = reshape(shape = tensor<int32, [3]>([1, 1, 14]), x = loudness);
+                 tensor<fp32, [1, 14, 1]> column = reshape(shape = tensor<int32, [3]>([1, 14, 1]), x = loudness);
+                 tensor<fp32, [1, 14, 640]> encoder_proj = tile(reps = tensor<int32, [3]>([1, 1, 640]), x = column);
+                 tensor<fp32, [2]> cache_channel_out = add(x = cache_channel, y = fp32(1));
+                 tensor<fp32, [2]> cache_time_out = add(x = cache_time, y = fp32(1));
+                 tensor<int32, [1]> cache_len_out = add(x = cache_len, y = int32(1));)",
+            "encoded, encoder_proj, cache_channel_out, cache_time_out, cache_len_out");
+
+        // `e` is the loudness of N frames, `d` the last token.
+        const std::string scores = R"(
+            tensor<fp32, [1, 1, 1]> past = mul(x = d, y = fp32(100));
+            tensor<fp32, [1, N, 1]> a = add(x = e, y = past);
+            tensor<fp32, [1, N, 1]> hello = sub(x = a, y = fp32(300));
+            tensor<fp32, [1, N, 1]> world = sub(x = fp32(-8), y = a);
+            tensor<fp32, [1, N, 1]> zero = mul(x = e, y = fp32(0));
+            tensor<fp32, [1, N, 1]> no = sub(x = zero, y = fp32(1000));
+            tensor<fp32, [1, N, 1]> blank = sub(x = zero, y = fp32(5));
+            tensor<fp32, [1, N, 4]> all = concat(axis = int32(2), interleave = bool(false), values = (hello, world, no, blank));
+            tensor<fp32, [1, N, 1, 4]> logits = reshape(shape = tensor<int32, [4]>([1, N, 1, 4]), x = all);)";
+        const std::string predictionInputs =
+            "tensor<int32, [1, 1]> token, tensor<int32, [1]> token_length, tensor<fp32, [1, 1, 1]> h_in, "
+            "tensor<fp32, [1, 1, 1]> c_in";
+        const std::string prediction = R"(
+            tensor<fp32, [1, 1]> last = cast(dtype = string("fp32"), x = token);
+            tensor<fp32, [1, 1, 1]> d = reshape(shape = tensor<int32, [3]>([1, 1, 1]), x = last);
+            tensor<fp32, [1, 1, 1]> h_out = add(x = h_in, y = fp32(1));
+            tensor<fp32, [1, 1, 1]> c_out = add(x = c_in, y = fp32(1));)";
+        for (const NemotronNetwork network : networks) {
+            if (network == decoder) {
+                write(network, predictionInputs,
+                      prediction + "tensor<fp32, [1, 1, 1]> decoder_out = identity(x = d);",
+                      "decoder_out, h_out, c_out");
+                continue;
+            }
+            const bool isProjected = network == jointNoEncProjBatched || network == decoderJointNoEncProj;
+            const bool isFused = network != joint && network != jointNoEncProjBatched;
+            const std::string length = network == jointNoEncProjBatched ? "4" : "1";
+            const std::string frames =
+                isProjected ? "tensor<fp32, [1, N, 640]> encoder_proj" : "tensor<fp32, [1, 1, 1]> encoder";
+            std::string body = isProjected ? "tensor<fp32, [1, N, 1]> e = reduce_max(axes = tensor<int32, "
+                                             "[1]>([2]), keep_dims = bool(true), x = encoder_proj);"
+                                           : "tensor<fp32, [1, N, 1]> e = identity(x = encoder);";
+            body += (isFused ? prediction : "tensor<fp32, [1, 1, 1]> d = identity(x = decoder);") + scores;
+            std::string outputs = isFused ? "logits, h_out, c_out" : "logits";
+            if (network == decoderJointArgmax) {
+                body += "tensor<int32, [1, 1, 1]> token_id = reduce_argmax(axis = int32(3), keep_dims = "
+                        "bool(false), x = logits);";
+                outputs = "token_id, h_out, c_out";
+            }
+            const auto ofLength = [&](const std::string& text) {
+                return platform::text::replacing(text, "N", length);
+            };
+            write(network,
+                  ofLength(frames) + ", " + (isFused ? predictionInputs : "tensor<fp32, [1, 1, 1]> decoder"),
+                  ofLength(body), outputs);
+        }
+    }
+    const platform::Path& path() const { return folder_.path(); }
+
+private:
+    void write(NemotronNetwork network, const std::string& inputs, const std::string& body,
+               const std::string& outputs) const {
+        const platform::Path folder = folder_ / NemotronNetworkFiles::compiledName(network);
+        platform::files::createFolder(folder);
+        platform::files::write(folder / "model.mil", "program(1.3)\n{\nfunc main<ios17>(" + inputs + ") {\n" +
+                                                         body + "\n} -> (" + outputs + ");\n}\n");
+    }
+
+    const platform::TemporaryFolder folder_;
+};
+
+} // namespace
+
+TEST(MultilingualRecognizer, TurnsSoundIntoTextWithTheNetworksOfAFolder) {
+    for (const auto& way : waysOfDecoding) {
+        const NetworkFolder folder(way);
+        Manager own, sharing;
+        own.loadModels(folder.path());
+        sharing.loadFromShared(SharedNemotronMultilingualModels::preloadShared(folder.path()));
+        for (Manager* recognizer : {&own, &sharing}) {
+            recognizer->process(quietAround(28, 5, 18));
+            const Manager::TimedText heard = recognizer->finishWithTokenTimings();
+            EXPECT_EQ(heard.text, "hello world");
+            EXPECT_THAT(frames(heard.timings), ElementsAre(std::pair(0, 5), std::pair(1, 18)));
+            EXPECT_EQ(recognizer->specWindowsTotal() > 0, way.contains(jointNoEncProjBatched));
+        }
     }
 }

@@ -116,6 +116,11 @@ LFM3AudioManager::LiveState LFM3AudioManager::liveState(std::int64_t session,
     return state;
 }
 
+void LFM3AudioManager::endSession(std::int64_t session) {
+    const std::lock_guard lock(mutex_);
+    if (live_ && live_->session == session) live_.reset();
+}
+
 void LFM3AudioManager::startLiveTranscription() {
     std::int64_t session = 0;
     {
@@ -127,8 +132,7 @@ void LFM3AudioManager::startLiveTranscription() {
     try {
         languageModel_.prepare(preparedRows);
     } catch (...) {
-        const std::lock_guard lock(mutex_);
-        if (live_ && live_->session == session) live_.reset();
+        endSession(session);
         throw;
     }
 }
@@ -157,7 +161,13 @@ std::string LFM3AudioManager::appendLiveAudio(std::span<const float> samples) {
 
 std::string LFM3AudioManager::finishLiveTranscription() {
     const std::int64_t session = currentSession();
-    const OperationGate::Turn turn(gate_);
+    std::optional<OperationGate::Turn> turn;
+    try {
+        turn.emplace(gate_);
+    } catch (const platform::CancellationError&) {
+        endSession(session); // or it would stand in everybody's way
+        throw;
+    }
     LiveState state = liveState(session, [this] { live_.reset(); });
     state.melBuffer.append(state.melStream.push({}, true));
     const LFM3AudioMelBuffer& mel = state.melBuffer;

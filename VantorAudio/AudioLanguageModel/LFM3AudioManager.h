@@ -80,6 +80,7 @@ private:
     void requireNoSession() const;
     std::int64_t currentSession() const;
     LiveState liveState(std::int64_t session, const std::function<void()>& change = {}) const;
+    void endSession(std::int64_t session);
 
     const LFM3AudioBackend backend_;
     const bool includesSpeech_;

@@ -34,7 +34,8 @@ const AppLogger& logger() {
 
 ModelFamily familyOf(CanaryPrecision precision) {
     const std::string variant = names::rawValue(precision);
-    return {"Canary", Repo::canary1bV2, names::requiredModels(precision), variant, " (" + variant + ")"};
+    return {"Canary", "CanaryModels",      Repo::canary1bV2, names::requiredModels(precision),
+            variant,  " (" + variant + ")"};
 }
 
 /// How many tokens the decoder takes, the prompt's included.
@@ -84,7 +85,7 @@ CanaryModels CanaryModels::load(const platform::Path& folder, CanaryPrecision pr
                         family.loadModel(folder, names::decoderFile(precision), units),
                         family.loadModel(folder, names::projectionFile, MLComputeUnits::cpuAndNeuralEngine),
                         Tokenizer(folder / names::vocabularyFile)};
-    AppLogger("CanaryModels")
+    AppLogger(family.loggerCategory)
         .info(fmt::format("Loaded Canary (encoder/decoder: {})", names::rawValue(precision)));
     return models;
 }

@@ -25,7 +25,9 @@ platform::MLModel fetch(const LocalVqeConfig& config, const ProgressHandler& pro
     if (model == models.end())
         throw LocalVqeError::modelLoadingFailed(fileOf(config) + " missing after download");
     AppLogger("LocalVqeManager")
-        .info(fmt::format("LocalVQE {} loaded in {:.2f}s", key, platform::clocks::steadySeconds() - begin));
+        .info(fmt::format("LocalVQE {}/{} loaded in {:.2f}s", ModelNames::LocalVQE::rawValue(config.variant),
+                          ModelNames::LocalVQE::rawValue(config.chunk),
+                          platform::clocks::steadySeconds() - begin));
     return model->second;
 }
 

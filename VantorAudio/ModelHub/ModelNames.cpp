@@ -165,14 +165,18 @@ Files LFM3Audio::coreAIRequiredModels(const Variant& variant) {
     return variant == "recognition" ? language : language + coreAIBundleFiles(coreAIDepthDecoder);
 }
 
+std::string LocalVQE::rawValue(LocalVqeVariant variant) {
+    return variant == LocalVqeVariant::v13 ? "v1.3" : "v1.2";
+}
+std::string LocalVQE::rawValue(LocalVqeChunk chunk) {
+    return chunk == LocalVqeChunk::realtime16ms ? "16ms" : "256ms";
+}
 std::string LocalVQE::modelFile(LocalVqeVariant variant, LocalVqeChunk chunk) {
-    return fmt::format("{}-{}.mlmodelc",
-                       variant == LocalVqeVariant::v13 ? "localvqe-v1.3-4.8M" : "localvqe-v1.2-1.3M",
-                       chunk == LocalVqeChunk::realtime16ms ? "16ms" : "256ms");
+    return fmt::format("localvqe-{}-{}-{}.mlmodelc", rawValue(variant),
+                       variant == LocalVqeVariant::v13 ? "4.8M" : "1.3M", rawValue(chunk));
 }
 std::string LocalVQE::variantKey(LocalVqeVariant variant, LocalVqeChunk chunk) {
-    return fmt::format("{}-{}", variant == LocalVqeVariant::v13 ? "v1.3" : "v1.2",
-                       chunk == LocalVqeChunk::realtime16ms ? "16ms" : "256ms");
+    return rawValue(variant) + "-" + rawValue(chunk);
 }
 Files LocalVQE::requiredModels(const Variant& key) {
     Files all;

@@ -239,6 +239,8 @@ Files coreAIRequiredModels(const Variant& variant = {}); ///< "recognition"
 
 /// Speech enhancement.
 namespace LocalVQE {
+std::string rawValue(LocalVqeVariant variant); ///< "v1.3"
+std::string rawValue(LocalVqeChunk chunk);     ///< "16ms"
 std::string modelFile(LocalVqeVariant variant, LocalVqeChunk chunk);
 std::string variantKey(LocalVqeVariant variant, LocalVqeChunk chunk); ///< "v1.3-16ms"
 Files requiredModels(const Variant& variantKey = {});

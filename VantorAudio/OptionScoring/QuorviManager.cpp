@@ -133,7 +133,8 @@ QuorviManager QuorviManager::load(const std::optional<platform::Path>& cacheDire
 }
 
 QuorviManager QuorviManager::loadLocal(const platform::Path& file, platform::MLComputeUnits computeUnits) {
-    if (file.extension() != ".mlpackage" && file.extension() != ".mlmodelc")
+    const platform::Path ending = (file.has_filename() ? file : file.parent_path()).extension();
+    if (ending != ".mlpackage" && ending != ".mlmodelc")
         throw QuorviError::invalidModel("Expected a .mlpackage or .mlmodelc URL");
     return QuorviManager(platform::MLModel(file, {computeUnits}));
 }

@@ -23,6 +23,7 @@ std::string decoderFile(ParaformerPrecision precision) {
 
 ModelFamily familyOf(ParaformerPrecision precision) {
     return {"Paraformer",
+            "ParaformerModels",
             Repo::paraformerLargeZh,
             {names::preprocessorFile, encoderFile(precision), names::cifAlphasFile, decoderFile(precision),
              names::vocabularyFile}};
@@ -52,7 +53,7 @@ ParaformerModels ParaformerModels::load(const platform::Path& folder, Paraformer
     ParaformerModels models{family.loadModel(folder, names::preprocessorFile, MLComputeUnits::cpuOnly),
                             open(encoderFile(precision)), open(names::cifAlphasFile),
                             open(decoderFile(precision)), ModelFamily::loadVocabulary(folder)};
-    AppLogger("ParaformerModels")
+    AppLogger(family.loggerCategory)
         .info(fmt::format("Loaded Paraformer (encoder/decoder: {}, vocab: {})", names::rawValue(precision),
                           models.vocabulary.size()));
     return models;

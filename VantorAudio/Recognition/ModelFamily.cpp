@@ -10,7 +10,7 @@ namespace vantor {
 platform::Path ModelFamily::download(bool force, const ProgressHandler& progressHandler) const {
     const ModelHub::Request request{
         .repo = repo, .variant = variant, .progressHandler = progressHandler, .forceDownload = force};
-    const AppLogger logger(name);
+    const AppLogger logger(loggerCategory);
     const platform::Path folder = ModelHub::repositoryFolder(repo, request.directory);
     if (!force && modelsExist(folder)) {
         logger.info(name + " models already present at: " + folder.string());

@@ -11,7 +11,8 @@ namespace vantor {
 /// They load without the extra file that other models have, so they count as there when nothing in them is
 /// unfinished.
 struct ModelFamily {
-    std::string name; ///< in messages: "FSMN-VAD"
+    std::string name;           ///< in messages: "FSMN-VAD"
+    std::string loggerCategory; ///< of its models: "FsmnVadModels"
     Repo repo;
     ModelHub::Names requiredFiles;
     std::optional<std::string> variant = {};

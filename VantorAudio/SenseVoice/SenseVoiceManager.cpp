@@ -28,6 +28,7 @@ const char* encoderFile(SenseVoiceEncoderPrecision precision) {
 
 ModelFamily familyOf(SenseVoiceEncoderPrecision precision) {
     return {"SenseVoice",
+            "SenseVoiceModels",
             Repo::senseVoiceSmall,
             {names::preprocessorFile, encoderFile(precision), names::vocabularyFile},
             names::rawValue(precision)};
@@ -65,7 +66,7 @@ SenseVoiceModels SenseVoiceModels::load(const platform::Path& folder, SenseVoice
     SenseVoiceModels models{family.loadModel(folder, names::preprocessorFile, MLComputeUnits::cpuOnly),
                             family.loadModel(folder, encoderFile(precision), units),
                             ModelFamily::loadVocabulary(folder)};
-    AppLogger("SenseVoiceModels")
+    AppLogger(family.loggerCategory)
         .info(fmt::format("Loaded SenseVoice (encoder: {}, vocab: {})", names::rawValue(precision),
                           models.vocabulary.size()));
     return models;

@@ -21,7 +21,7 @@ using platform::MLMultiArrayDataType;
 
 namespace {
 
-const ModelFamily family{"CAM++", Repo::campPlus, ModelNames::CampPlus::requiredModels()};
+const ModelFamily family{"CAM++", "CampPlusModels", Repo::campPlus, ModelNames::CampPlus::requiredModels()};
 
 /// Takes from each value the mean of its kind over the utterance.
 void removeMean(const MLMultiArray& features) {
@@ -52,7 +52,7 @@ CampPlusModels CampPlusModels::load(const platform::Path& folder) {
     CampPlusModels models{
         family.loadModel(folder, "CamPlusPreprocessor_v2", platform::MLComputeUnits::cpuOnly),
         family.loadModel(folder, "CamPlusPlus_v2", platform::MLComputeUnits::cpuAndGPU)};
-    AppLogger("CampPlusModels").info("Loaded CAM++ speaker-embedding models");
+    AppLogger(family.loggerCategory).info("Loaded CAM++ speaker-embedding models");
     return models;
 }
 

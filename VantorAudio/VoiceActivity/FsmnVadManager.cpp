@@ -24,7 +24,7 @@ constexpr std::int64_t overlapFrames =
 constexpr std::int64_t frameMs = 10;
 constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< what the scorer takes
 
-const ModelFamily family{"FSMN-VAD", Repo::fsmnVad, ModelNames::FsmnVad::requiredModels()};
+const ModelFamily family{"FSMN-VAD", "FsmnVadModels", Repo::fsmnVad, ModelNames::FsmnVad::requiredModels()};
 
 } // namespace
 
@@ -37,7 +37,7 @@ bool FsmnVadModels::modelsExist(const platform::Path& folder) { return family.mo
 FsmnVadModels FsmnVadModels::load(const platform::Path& folder) {
     FsmnVadModels models{family.loadModel(folder, "FsmnVadPreprocessor", platform::MLComputeUnits::cpuOnly),
                          family.loadModel(folder, "FsmnVad", platform::MLComputeUnits::cpuAndNeuralEngine)};
-    AppLogger("FsmnVadModels").info("Loaded FSMN-VAD models");
+    AppLogger(family.loggerCategory).info("Loaded FSMN-VAD models");
     return models;
 }
 

@@ -65,15 +65,18 @@ void put(std::span<const float> values, std::size_t room, float* place) {
     std::fill_n(place + count, room - count, 0.0f);
 }
 
-/// The output of that name, or of one that holds it, with at least so many numbers.
+/// The output of that name, or of one that holds it, with at least so many numbers. `what` is for messages.
 std::vector<float> output(const platform::MLFeatureProvider& outputs, const std::string& name,
-                          std::size_t count) {
+                          const std::string& what, std::size_t count) {
     auto array = outputs.multiArray(name);
     if (!array)
         for (const std::string& candidate : outputs.featureNames())
             if (platform::text::lowercased(candidate).find(name) != std::string::npos)
                 if ((array = outputs.multiArray(candidate))) break;
-    if (!array) throw VadError(VadError::Case::modelProcessingFailed, "No output " + name);
+    if (!array) {
+        logger().error("No " + platform::text::lowercased(what) + " found");
+        throw VadError(VadError::Case::modelProcessingFailed, "No " + what);
+    }
     std::vector<float> values = array->toFloats();
     if (values.size() < count)
         throw VadError(VadError::Case::modelProcessingFailed,
@@ -88,10 +91,12 @@ VadError::VadError(Case kind, const std::string& detail) : Error(describe(kind, 
 
 VadManager::VadManager(const VadConfig& config, const std::optional<platform::Path>& modelDirectory,
                        const ProgressHandler& progressHandler)
-    : VadManager(config, loadModel(config, modelDirectory, progressHandler)) {}
+    : config_(config), model_(loadModel(config, modelDirectory, progressHandler)) {}
 
 VadManager::VadManager(const VadConfig& config, platform::MLModel vadModel)
-    : config_(config), model_(std::move(vadModel)) {}
+    : config_(config), model_(std::move(vadModel)) {
+    logger().info("VAD initialized with provided model");
+}
 
 VadResult VadManager::processChunk(std::span<const float> given, const VadState& inputState) const {
     const double begin = platform::clocks::steadySeconds();
@@ -113,13 +118,12 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
     try {
         const auto outputs = model_.prediction(platform::MLDictionaryFeatureProvider(
             {{"audio_input", *audio}, {"hidden_state", *hidden}, {"cell_state", *cell}}));
-        result.probability = output(*outputs, "vad_output", 1)[0];
-        result.outputState.hiddenState = output(*outputs, "new_hidden_state", stateLength);
-        result.outputState.cellState = output(*outputs, "new_cell_state", stateLength);
+        result.probability = output(*outputs, "vad_output", "VAD output", 1)[0];
+        result.outputState.hiddenState =
+            output(*outputs, "new_hidden_state", "new hidden state output", stateLength);
+        result.outputState.cellState =
+            output(*outputs, "new_cell_state", "new cell state output", stateLength);
     } catch (const platform::CancellationError&) {
-        throw;
-    } catch (const VadError& error) {
-        logger().error(error.what());
         throw;
     } catch (const platform::Error& error) {
         logger().error(std::string("Model processing failed: ") + error.what());

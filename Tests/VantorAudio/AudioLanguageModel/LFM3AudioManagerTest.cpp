@@ -334,6 +334,15 @@ TEST_F(LFM3AudioManagerTest, AFailedPushKeepsTheSessionAndAFailedEndDoesNot) {
     EXPECT_EQ(failure([&] { recognizer.finishLiveTranscription(); }), Case::processingFailed);
     beforeEncoding = [] {};
     EXPECT_EQ(recognizer.transcribe(soundOf(5, {{1, 2, 6}})).text, textOf({6}));
+    // Nor does one that is cancelled before its turn.
+    recognizer.startLiveTranscription();
+    const platform::Cancellation cancelled;
+    cancelled.cancel();
+    {
+        const platform::CancellationScope scope(cancelled);
+        EXPECT_THROW(recognizer.finishLiveTranscription(), platform::CancellationError);
+    }
+    EXPECT_EQ(recognizer.transcribe(soundOf(5, {{1, 2, 6}})).text, textOf({6}));
 }
 
 TEST_F(LFM3AudioManagerTest, AModelThatTalksOnAndOnIsCutShort) {

@@ -117,4 +117,14 @@ TEST(VadManagerTest, TellsLiveWhenSpeechBeginsAndEnds) {
     EXPECT_THAT(detector.process(std::vector<float>()), IsEmpty());
 }
 
+TEST(VadManagerTest, ANetworkThatSaysNothingIsAnError) {
+    const VadManager detector({}, {{}, [](const platform::MLFeatureProvider&, const auto*, const auto&) {
+                                       return std::make_shared<platform::MLDictionaryFeatureProvider>(
+                                           std::map<std::string, platform::MLFeatureValue>());
+                                   }});
+    EXPECT_THAT(
+        [&] { detector.processChunk({}); },
+        testing::ThrowsMessage<VadError>("Model processing failed: Model processing failed: No VAD output"));
+}
+
 } // namespace

@@ -246,10 +246,14 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     const bool hasNext = next < pieces.size();
     const std::size_t nextEnd = hasNext ? endOfWord(pieces, next + 1) : next;
     const std::string nextCore = coreOf(pieces, next, nextEnd), &trailingCore = scan.trailingCore();
-    const bool isCompleted = nextCore.starts_with(trailingCore); // it was cut by the window's end
-    const bool isReplaced = hasNext && !nextCore.empty() && !trailingCore.empty() &&
-                            nextCore != trailingCore && frameOf(next) <= lastFrame + jitterFrames &&
-                            (isCompleted || (goesFurther && (fragment == 0 || frameOf(0) < seamFrame)));
+    // Without a sign behind it, the last word may have been cut by its window's end. A window that begins
+    // there has it cut as well.
+    const bool isHeardBetter =
+        goesFurther || (!isPunctuation(previous.pieces.back()) && !suppressed.tokens.empty());
+    const bool isReplaced =
+        hasNext && !nextCore.empty() && !trailingCore.empty() && nextCore != trailingCore &&
+        frameOf(next) <= lastFrame + jitterFrames &&
+        (nextCore.starts_with(trailingCore) || (isHeardBetter && (fragment == 0 || frameOf(0) < seamFrame)));
 
     Dropped dropped;
     if (cut > 0)

@@ -14,9 +14,14 @@ namespace vantor {
 namespace CohereAsrConfig {
 
 constexpr int sampleRate = 16000;
-constexpr std::int64_t maxSamples = 560'000;      ///< of one window, 35 s
-constexpr std::int64_t chunkHopSamples = 480'000; ///< from one window to the next, 30 s
-constexpr std::int64_t numDecoderLayers = 8, numDecoderHeads = 8, headDim = 128;
+constexpr float maxAudioSeconds = 35; ///< of one window
+constexpr float chunkOverlapSeconds = 5;
+constexpr std::int64_t maxSamples = 560'000;      ///< of one window
+constexpr std::int64_t chunkHopSamples = 480'000; ///< from one window to the next
+constexpr int vocabSize = 16384;
+constexpr std::int64_t numEncoderLayers = 48, encoderHiddenSize = 1280;
+constexpr std::int64_t numDecoderLayers = 8, decoderHiddenSize = 1024, numDecoderHeads = 8, headDim = 128;
+constexpr std::int64_t maxSeqLen = 108; ///< tokens, usually; each decoder tells its own
 constexpr std::int64_t numMelBins = 128;
 
 /// The front end that they were trained with.

@@ -2,10 +2,9 @@
 
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
+#include "VantorAudio/Recognition/SpeechFrames.h"
 
 #include <fmt/format.h>
-
-#include <algorithm>
 
 namespace vantor {
 
@@ -32,8 +31,7 @@ ModelFamily familyOf(ParaformerPrecision precision) {
 } // namespace
 
 std::int64_t ParaformerConfig::pickEncoderBucket(std::int64_t frames) {
-    const auto bucket = std::ranges::lower_bound(encoderBuckets, frames);
-    return bucket == encoderBuckets.end() ? encoderBuckets.back() : *bucket;
+    return SpeechFrames::fittingLength(encoderBuckets, frames);
 }
 
 platform::Path ParaformerModels::download(ParaformerPrecision precision, bool force,

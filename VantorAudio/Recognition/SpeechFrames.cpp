@@ -34,6 +34,11 @@ MLMultiArray SpeechFrames::padded(const MLMultiArray& frames, std::int64_t count
     return result;
 }
 
+std::int64_t SpeechFrames::fittingLength(std::span<const std::int64_t> lengths, std::int64_t frames) {
+    const auto fitting = std::ranges::lower_bound(lengths, frames);
+    return fitting == lengths.end() ? lengths.back() : *fitting;
+}
+
 MLMultiArray SpeechFrames::waveform(std::span<const float> audio) {
     constexpr float sampleScale = 32768;
     MLMultiArray samples({1, std::ssize(audio)}, MLMultiArrayDataType::float32);

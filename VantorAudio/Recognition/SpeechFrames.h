@@ -23,6 +23,9 @@ platform::MLMultiArray part(const platform::MLMultiArray& frames, std::int64_t f
 /// The first `count` frames as floats, and zeros up to `length`.
 platform::MLMultiArray padded(const platform::MLMultiArray& frames, std::int64_t count, std::int64_t length);
 
+/// The first of the lengths that a network takes, in order, which holds so many frames, else the last.
+std::int64_t fittingLength(std::span<const std::int64_t> lengths, std::int64_t frames);
+
 /// Sound as front ends take it: [1, samples], as loud as 16-bit numbers.
 platform::MLMultiArray waveform(std::span<const float> audio);
 /// What a front end makes of sound at 16 kHz: frames of `width` values. `family` is the recogniser's name.

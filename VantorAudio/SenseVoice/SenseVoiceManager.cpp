@@ -50,6 +50,10 @@ std::optional<std::string> languageOf(const std::vector<std::string>& tags) {
 
 } // namespace
 
+std::int64_t SenseVoiceConfig::pickBucket(std::int64_t frames) {
+    return SpeechFrames::fittingLength(buckets, frames);
+}
+
 platform::Path SenseVoiceModels::download(SenseVoiceEncoderPrecision precision, bool force,
                                           const ProgressHandler& progressHandler) {
     return familyOf(precision).download(force, progressHandler);
@@ -111,7 +115,7 @@ SenseVoiceTranscription SenseVoiceManager::transcribeDetailed(std::span<const fl
         AppLogger("SenseVoiceManager")
             .warning(fmt::format("Audio exceeds max length; truncating {} → {} frames", all, frames));
     if (frames == 0) return {};
-    const std::int64_t length = *std::ranges::lower_bound(encoderFrameCounts_, frames);
+    const std::int64_t length = SpeechFrames::fittingLength(encoderFrameCounts_, frames);
     const auto number = [](std::int64_t value) { return MLMultiArray::ofInts({1}, {std::int32_t(value)}); };
     const MLMultiArray logits =
         SpeechFrames::output(models_.encoder,

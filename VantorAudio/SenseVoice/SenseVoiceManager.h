@@ -20,9 +20,14 @@ namespace SenseVoiceConfig {
 
 constexpr std::int64_t featureDim = 560;
 constexpr std::array<std::int64_t, 5> buckets{128, 256, 512, 1024, 1800}; ///< where the encoder doesn't tell
+constexpr std::int64_t maxFrames = buckets.back();
 constexpr std::int64_t numQueryTokens = 4; ///< frames for its tags, ahead of those for the text
 constexpr int blankId = 0;
 constexpr std::int32_t defaultLanguage = 0, defaultTextNorm = 15;
+constexpr int sampleRate = 16000;
+
+/// The smallest bucket that holds so many frames, or the greatest.
+std::int64_t pickBucket(std::int64_t frames);
 
 } // namespace SenseVoiceConfig
 

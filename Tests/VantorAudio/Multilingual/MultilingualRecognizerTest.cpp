@@ -608,6 +608,46 @@ private:
 
 } // namespace
 
+TEST(NemotronNetworkFiles, PackagesAreCompiledOnce) {
+    const platform::TemporaryFolder folder;
+    platform::files::copy(test::testData() / "Platform/Models/Converted/slices/slices.mlpackage",
+                          folder / "joint.mlpackage");
+    std::vector<std::string> log;
+    const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
+    const AppLogger logger("Test");
+    for (int i = 0; i < 2; ++i) {
+        const platform::Path file = NemotronNetworkFiles::locateModelBundle(folder.path(), joint, logger);
+        EXPECT_EQ(file, folder / "joint.mlmodelc");
+        EXPECT_FALSE(platform::MLModel(file).modelDescription().outputDescriptionsByName.empty());
+    }
+    EXPECT_THAT(log, ElementsAre(HasSubstr("Compiling joint.mlpackage to .mlmodelc (first run only)...")));
+    EXPECT_THROW(NemotronNetworkFiles::locateModelBundle(folder.path(), decoder, logger), ASRError);
+}
+
+TEST(NemotronNetworkFiles, AVariableChoosesTheComputeUnits) {
+    using Units = platform::MLComputeUnits;
+    const platform::MLModelConfiguration base{Units::cpuAndNeuralEngine, true};
+    const struct {
+        std::optional<std::string> value;
+        Units units;
+        const char* message;
+    } cases[]{{std::nullopt, base.computeUnits, nullptr},
+              {"cpu_only", Units::cpuOnly, "TEST_CU=CPU_ONLY → MLComputeUnits.0"},
+              {"All", Units::all, "TEST_CU=ALL → MLComputeUnits.2"},
+              {" ALL", base.computeUnits, "Unknown value for TEST_CU:  ALL; ignoring"},
+              {"", base.computeUnits, "Unknown value for TEST_CU: ; ignoring"}};
+    for (const auto& [value, units, message] : cases) {
+        const test::ScopedEnvironment variable("TEST_CU", value);
+        std::vector<std::string> log;
+        const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
+        const auto chosen = NemotronNetworkFiles::computeUnitOverride("TEST_CU", base, AppLogger("Test"));
+        EXPECT_EQ(chosen.computeUnits, units);
+        EXPECT_EQ(chosen.allowLowPrecisionAccumulationOnGPU, units == base.computeUnits);
+        EXPECT_EQ(log.size(), message ? 1u : 0u);
+        EXPECT_THAT(log.empty() ? "" : log[0], HasSubstr(message ? message : ""));
+    }
+}
+
 TEST(MultilingualRecognizer, TurnsSoundIntoTextWithTheNetworksOfAFolder) {
     for (const auto& way : waysOfDecoding) {
         const NetworkFolder folder(way);

@@ -74,6 +74,11 @@ TEST(TranscribeLite, HearsLongRecordingsWithoutSeams) {
     EXPECT_THAT(lengths.encoder, ElementsAre(1));
     EXPECT_THAT(lengths.ctcHead, ElementsAre(1));
 
+    lengths = {};
+    transcriber.transcribe(std::vector<float>(640160));
+    EXPECT_THAT(lengths.encoder, ElementsAre(501, 51)) << "a frame more than one window takes";
+    EXPECT_THAT(lengths.ctcHead, ElementsAre(501, 51));
+
     // Short tones, the second one across the seam of two windows.
     std::vector<float> sound(640160 + 160000);
     const double tones[]{10.4, 39.92, 44};
@@ -93,6 +98,23 @@ TEST(TranscribeLite, HearsLongRecordingsWithoutSeams) {
     }
     EXPECT_EQ(result.turns().size(), 1u);
     EXPECT_GT(result.rtfx(), 0);
+}
+
+TEST(TranscribeLite, JoinsPiecesToWords) {
+    Lengths lengths;
+    NemotronTranscribeLiteModels models = scriptedModels(lengths);
+    models.vocabulary = {"▁hel", "lo", "▁", "<unk>", "▁world"};
+    models.ctcHead = platform::MLModel({}, [](const MLFeatureProvider&, const auto*, const auto&) {
+        constexpr int blank = config::blankId;
+        return std::make_shared<platform::MLDictionaryFeatureProvider>(
+            std::map<std::string, platform::MLFeatureValue>{
+                {"token_id", MLMultiArray::ofInts({1, 12}, {0, 0, blank, 1, 3, 1, 2, 1, 4, -1, 5, 2})}});
+    });
+    const auto words = NemotronTranscribeLiteManager(models).transcribe(std::vector<float>(6 * 1280)).words;
+    ASSERT_EQ(words.size(), 3u);
+    EXPECT_EQ(words[0], (NemotronTranscribeLiteWord{"hellolo", 0}));
+    EXPECT_EQ(words[1], (NemotronTranscribeLiteWord{"lo", 6 * 0.04}));
+    EXPECT_EQ(words[2], (NemotronTranscribeLiteWord{"world", 8 * 0.04}));
 }
 
 TEST(TranscribeLite, WordsFindTheirSpeakers) {

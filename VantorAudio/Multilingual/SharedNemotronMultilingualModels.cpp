@@ -1,5 +1,6 @@
 #include "VantorAudio/Multilingual/SharedNemotronMultilingualModels.h"
 
+#include "Platform/Net/Url.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Forms.h"
@@ -7,6 +8,8 @@
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
+#include "VantorAudio/ModelHub/ModelRegistry.h"
+#include "VantorAudio/ModelHub/RepositoryDownload.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
 #include <fmt/format.h>
@@ -67,8 +70,12 @@ void renewTokenizer(const Shared::Variant& variant, const Path& table, const Pat
         files::move(table, aside);
     }
     try {
-        ModelHub::download(wanted, {}, &lock);
-        if (!files::exists(table)) throw ASRError::processingFailed("the hub has no " + table.string());
+        // As it is now: the release that the other files come from has the bad one.
+        const std::string path = subPath(variant) + "/" + names::tokenizer;
+        const std::string url =
+            ModelRegistry::resolveModel(repoInfo(wanted.repo).remotePath, platform::Url::encodedPath(path),
+                                        RepositoryDownload::expectedRevision(wanted.repo));
+        files::write(table, ModelHub::fetchFile(url, path));
         ignoringFailure([&] { files::remove(aside); });
         logger().info("Repaired tokenizer.json for " + subPath(variant));
     } catch (const std::exception& error) {

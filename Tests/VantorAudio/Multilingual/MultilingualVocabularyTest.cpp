@@ -86,18 +86,22 @@ TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
     using Shared = SharedNemotronMultilingualModels;
     const std::string good = R"({"013087": "<blank>", "0": "a"})",
                       bad = R"({"13087": "<blank>", "0": "a", "0": "a", "+1024": "<blank>"})";
-    server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath),
-               {{"latin/1120ms/metadata.json", "{}"},
-                {"latin/1120ms/tokenizer.json", good},
-                {"latin/1120ms/encoder.mlpackage/Manifest.json", "{}"}});
+    const auto publish = [&](const std::string& table, char commit) {
+        server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath),
+                   {{"latin/1120ms/metadata.json", "{}"},
+                    {"latin/1120ms/tokenizer.json", table},
+                    {"latin/1120ms/encoder.mlpackage/Manifest.json", "{}"}},
+                   std::string(40, commit));
+    };
+    publish(bad, 'a');
     const Shared::Variant variant{.languageCode = "DE_at", .directory = root.path()};
     const platform::Path folder = Shared::downloadVariant(variant);
     EXPECT_EQ(folder, root / "nemotron-multilingual/latin/1120ms");
     EXPECT_FALSE(files::exists(folder / "encoder.mlpackage"));
     const platform::Path table = folder / "tokenizer.json", aside = folder / "tokenizer.json.corrupt";
-    EXPECT_EQ(files::read(table), good);
+    EXPECT_EQ(files::read(table), bad);
 
-    files::write(table, bad);
+    publish(good, 'b');
     Shared::downloadVariant(variant);
     EXPECT_EQ(files::read(table), good);
     EXPECT_FALSE(files::exists(aside));

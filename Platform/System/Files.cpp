@@ -249,10 +249,32 @@ std::optional<std::string> readIfPresent(const Path& file) {
 }
 
 namespace {
-/// Of a file, or of anything in a folder.
-Date lastChange(const Path& path, const Info& info) {
-    Date last = info.modified;
-    if (info.isFolder) try {
+
+/// Never throws: what can't be removed now is tried again the next time.
+template<class LastChange>
+void clearUnfinished(const Path& folder, const LastChange& lastChange) {
+    std::error_code ignored;
+    for (std::filesystem::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
+         entry.increment(ignored)) {
+        if (!isUnfinished(entry->path().filename())) continue;
+        const auto found = linkInfo(entry->path());
+        if (found && Date::now() - lastChange(entry->path(), *found) > 3600)
+            std::filesystem::remove_all(entry->path(), ignored);
+    }
+}
+
+} // namespace
+
+void clearAbandoned(const Path& folder) {
+    clearUnfinished(
+        folder, [](const Path&, const Info& found) { return found.isFile ? found.modified : Date::now(); });
+}
+
+void clearAbandonedFolders(const Path& folder) {
+    clearUnfinished(folder, [](const Path& path, const Info& found) {
+        if (!found.isFolder) return Date::now();
+        Date last = found.modified;
+        try {
             walk(path, [&](const Path&, const Info& inside) {
                 last = std::max(last, inside.modified);
                 return Walk::into;
@@ -260,20 +282,8 @@ Date lastChange(const Path& path, const Info& info) {
         } catch (const FileError&) {
             return Date::now(); // somebody else is removing it
         }
-    return last;
-}
-} // namespace
-
-void clearAbandoned(const Path& folder) {
-    std::error_code ignored; // what can't be removed now is tried again at the next write
-    for (std::filesystem::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
-         entry.increment(ignored)) {
-        if (!isUnfinished(entry->path().filename())) continue;
-        const auto found = linkInfo(entry->path());
-        if (!found || (!found->isFile && !found->isFolder)) continue;
-        if (Date::now() - lastChange(entry->path(), *found) > 3600)
-            std::filesystem::remove_all(entry->path(), ignored);
-    }
+        return last;
+    });
 }
 
 void write(const Path& file, std::string_view content) {

@@ -38,8 +38,11 @@ std::optional<std::string> readIfPresent(const Path& file);
 /// Replaces the file in one step: whoever reads sees the old content or the new one, and a failure leaves the
 /// old file whole. Flushed to the disk. An existing file keeps its mode; a link is followed.
 void write(const Path& file, std::string_view content);
-/// Removes what writes into the folder that were killed more than an hour ago left there. Never throws.
+/// Removes the files that writes into the folder left there when they were killed more than an hour ago.
+/// Never throws.
 void clearAbandoned(const Path& folder);
+/// The same for whole folders: those of TemporaryFolder::beside().
+void clearAbandonedFolders(const Path& folder);
 
 struct Info {
     bool isFolder = false;

@@ -118,7 +118,7 @@ void compileToFolder(const Path& package, const Path& target) {
     const CompiledTexts texts = compile(*model);
     readProgram(texts.program, texts.metadata, model->parent_path()); // finds what is wrong with it
     // Each holds a second name of its weights, and their room with it.
-    files::clearAbandoned(folder.has_parent_path() ? folder.parent_path() : Path("."));
+    files::clearAbandonedFolders(folder.has_parent_path() ? folder.parent_path() : Path("."));
     const TemporaryFolder beside = TemporaryFolder::beside(folder);
     files::write(beside / "model.mil", texts.program);
     files::write(beside / "metadata.json", texts.metadata);

@@ -90,6 +90,8 @@ TEST(Files, ClearsFoldersThatKilledProgramsLeft) {
             std::filesystem::last_write_time(folder / name / part, before);
     }
     files::clearAbandoned(folder.path());
+    EXPECT_THAT(namesIn(folder.path()), ElementsAre(old, growing)) << "it clears files alone";
+    files::clearAbandonedFolders(folder.path());
     EXPECT_THAT(namesIn(folder.path()), ElementsAre(growing));
 }
 

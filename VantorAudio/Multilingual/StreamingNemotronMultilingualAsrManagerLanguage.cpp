@@ -10,6 +10,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 namespace vantor {
@@ -148,6 +149,8 @@ int Manager::selectToken(std::span<const float> scores) {
     const auto blank = int(config_.blankIdx);
     if (scores.empty()) return blank;
     const int best = int(platform::indexOfGreatest(scores));
+    // A network that works in half precision may give nothing but infinities and not-a-numbers.
+    if (!(scores[std::size_t(best)] > std::numeric_limits<float>::lowest())) return blank;
     if (!vocabularyBias_) return best;
     int chosen = best;
     float greatest = scores[std::size_t(best)];

@@ -13,6 +13,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <cmath>
 
 using namespace vantor;
 using enum NemotronNetwork;
@@ -35,7 +36,8 @@ class Script {
 public:
     /// Tokens below 10 by frame, as "run of the encoder, from 1" * 100 + "frame". Ten of them never end.
     std::map<int, std::vector<int>> words;
-    std::set<int> murmurs; ///< frames in which token 3 is nearly heard
+    std::set<int> murmurs;   ///< frames in which token 3 is nearly heard
+    std::set<int> overflows; ///< frames without any score
     std::atomic<int> encoderRuns = 0, steps = 0;
     std::function<void(int run)> beforeEncoding = [](int) {};
     std::function<void(int frame)> beforeStep = [](int) {};
@@ -133,6 +135,8 @@ private:
             const int place = places[std::size_t(i)];
             logits.set({0, i, 0, choose(place, lastToken, count)}, 5);
             if (murmurs.contains(place) && lastToken != 3) logits.set({0, i, 0, 3}, 4);
+            if (overflows.contains(place))
+                for (int token = 0; token <= blank; ++token) logits.set({0, i, 0, token}, NAN);
         }
         return logits;
     }
@@ -240,6 +244,7 @@ TEST(MultilingualRecognizer, HearsTheSameWhicheverWayItIsQuickest) {
                                     {300, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
                                     {301, {3, 8}},
                                     {313, {4}}};
+                    script.overflows = {106};
                     script.beforeStep = [&](int place) {
                         // Without the look-ahead the next run begins later; with it, it doesn't wait for us.
                         const int run = place / 100,

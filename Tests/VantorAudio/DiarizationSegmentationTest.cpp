@@ -3,8 +3,8 @@
 #include "VantorAudio/Diarization/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/OfflineDiarizerConfig.h"
 #include "VantorAudio/Diarization/OfflineSegmentationProcessor.h"
-#include "VantorAudio/Diarization/VDSPOperations.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

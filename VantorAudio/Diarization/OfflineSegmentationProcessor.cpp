@@ -6,9 +6,9 @@
 #include "VantorAudio/Diarization/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/OfflineDiarizerConfig.h"
 #include "VantorAudio/Diarization/ProfileLog.h"
-#include "VantorAudio/Diarization/VDSPOperations.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>

@@ -7,9 +7,9 @@
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/FloatText.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
-#include "VantorAudio/Vocabulary/FloatText.h"
 
 #include <algorithm>
 #include <array>

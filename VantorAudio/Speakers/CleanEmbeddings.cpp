@@ -1,8 +1,8 @@
 #include "Platform/Compute/Matrix.h"
 #include "Platform/Compute/VectorMath.h"
 #include "VantorAudio/Diarization/DiarizationResult.h"
-#include "VantorAudio/Diarization/VDSPOperations.h"
 #include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Speakers/SpeakerUtilities.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Random.h"
 #include "Platform/Text/Numbers.h"
-#include "VantorAudio/Diarization/VDSPOperations.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Speakers/SpeakerUtilities.h"
 
 #include <fmt/format.h>

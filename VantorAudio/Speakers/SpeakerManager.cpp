@@ -3,7 +3,7 @@
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/System/Random.h"
 #include "Platform/Text/Numbers.h"
-#include "VantorAudio/Diarization/VDSPOperations.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Speakers/SpeakerUtilities.h"
 
 #include <fmt/format.h>

@@ -2,8 +2,8 @@
 
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Text/Numbers.h"
-#include "VantorAudio/Diarization/VDSPOperations.h"
 #include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 
 #include <fmt/format.h>
 

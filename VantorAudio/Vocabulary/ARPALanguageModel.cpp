@@ -4,7 +4,7 @@
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/Vocabulary/FloatText.h"
+#include "VantorAudio/Foundation/FloatText.h"
 
 #include <string_view>
 #include <utility>

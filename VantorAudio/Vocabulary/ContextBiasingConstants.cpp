@@ -3,7 +3,7 @@
 #include "Platform/System/Environment.h"
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Numbers.h"
-#include "VantorAudio/Vocabulary/FloatText.h"
+#include "VantorAudio/Foundation/FloatText.h"
 
 namespace vantor::ContextBiasingConstants {
 

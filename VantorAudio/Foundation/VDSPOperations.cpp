@@ -1,4 +1,4 @@
-#include "VantorAudio/Diarization/VDSPOperations.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 
 #include "Platform/Compute/VectorMath.h"
 

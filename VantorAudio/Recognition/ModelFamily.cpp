@@ -1,6 +1,5 @@
 #include "VantorAudio/Recognition/ModelFamily.h"
 
-#include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -36,14 +35,8 @@ platform::MLModel ModelFamily::loadModel(const platform::Path& folder, const std
 }
 
 TokenPieces ModelFamily::loadVocabulary(const platform::Path& folder) {
-    using platform::Json;
-    const std::string content = platform::files::read(folder / "vocab.json");
-    try {
-        const Json json = Json::parse(content, Json::RepeatedKeys::allowed);
-        if (auto pieces = json.array() ? tokenPiecesOfArray(json) : tokenPiecesOfObject(json)) return *pieces;
-    } catch (const platform::JsonError&) {
-        // not JSON at all: the same fault for the caller
-    }
+    if (auto pieces = parseTokenPieces(platform::files::read(folder / "vocab.json")))
+        return *std::move(pieces);
     throw ASRError::processingFailed("Failed to parse vocab.json (expected array or dict)");
 }
 

@@ -33,6 +33,15 @@ std::optional<TokenPieces> tokenPiecesOfArray(const Json& json) {
     return pieces;
 }
 
+std::optional<TokenPieces> parseTokenPieces(std::string_view content) {
+    try {
+        const Json json = Json::parse(content, Json::RepeatedKeys::allowed);
+        return json.array() ? tokenPiecesOfArray(json) : tokenPiecesOfObject(json);
+    } catch (const platform::JsonError&) {
+        return std::nullopt; // not JSON at all: the same fault for the caller
+    }
+}
+
 std::string decodeTokens(std::span<const int> ids, const TokenPieces& pieces) {
     std::string text;
     for (const int id : ids)

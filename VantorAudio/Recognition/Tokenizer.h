@@ -21,6 +21,8 @@ using TokenPieces = std::unordered_map<int, std::string>;
 /// ignored, and ["▁the", ...]. Nothing for any other value.
 std::optional<TokenPieces> tokenPiecesOfObject(const platform::Json& json);
 std::optional<TokenPieces> tokenPiecesOfArray(const platform::Json& json);
+/// What a file of either form holds. Nothing for any other content.
+std::optional<TokenPieces> parseTokenPieces(std::string_view content);
 
 /// The pieces joined, with a space for each "▁", without spaces and tabs at the ends. Ids without a piece add
 /// nothing.

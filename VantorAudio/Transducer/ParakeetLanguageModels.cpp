@@ -1,6 +1,5 @@
 #include "VantorAudio/Transducer/ParakeetLanguageModels.h"
 
-#include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
@@ -44,22 +43,17 @@ ModelHub::Request requestFor(const Config& config, const Path& given,
 }
 
 TokenPieces loadVocabulary(const Config& config, const Path& folder) {
-    using platform::Json;
     const Path file = folder / config.vocabularyFileName;
     const auto content = platform::files::readIfPresent(file);
     if (!content) throw AsrModelsError::modelNotFound("vocab.json", file);
-    try {
-        const Json json = Json::parse(*content, Json::RepeatedKeys::allowed);
-        if (auto pieces = json.array() ? tokenPiecesOfArray(json) : tokenPiecesOfObject(json)) {
-            AppLogger(config.loggerCategory)
-                .info(fmt::format("Loaded {} vocabulary with {} tokens from {}", config.displayName,
-                                  pieces->size(), file.string()));
-            return *std::move(pieces);
-        }
-    } catch (const platform::JsonError&) {
-        // not JSON at all: the same fault for the caller
-    }
-    throw AsrModelsError::loadingFailed("Failed to parse vocab.json - expected array or dictionary format");
+    auto pieces = parseTokenPieces(*content);
+    if (!pieces)
+        throw AsrModelsError::loadingFailed(
+            "Failed to parse vocab.json - expected array or dictionary format");
+    AppLogger(config.loggerCategory)
+        .info(fmt::format("Loaded {} vocabulary with {} tokens from {}", config.displayName, pieces->size(),
+                          file.string()));
+    return *std::move(pieces);
 }
 
 } // namespace

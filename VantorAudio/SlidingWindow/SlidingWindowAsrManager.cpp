@@ -292,12 +292,8 @@ void SlidingWindowAsrManager::decode(const Window& window) {
     const Rendered rendered = render(heard, localTokens, sound);
 
     std::string addition = rendered.result.text;
-    const auto vocabulary = recognizer->vocabulary();
-    WindowSeam::Pieces pieces;
-    for (const int token : tokens.ids)
-        if (const auto piece = vocabulary->find(token); piece != vocabulary->end())
-            pieces.push_back(piece->second);
-    if (retainedCount > 0 && WindowSeam::opensMidWord(pieces, version)) {
+    if (retainedCount > 0 &&
+        WindowSeam::opensMidWord(WindowSeam::piecesOf(tokens.ids, *recognizer->vocabulary()), version)) {
         const auto retained = std::span(std::as_const(job_.tokens)).first(retainedCount);
         const int lastWord = recognizer->stableStreamingTokenCount(retained, {});
         addition = transcript.joinMidWord(
@@ -322,36 +318,41 @@ void SlidingWindowAsrManager::decode(const Window& window) {
         transcript_ = transcript;
     }
 
-    if (revisions_.hasSubscriber()) {
-        std::vector<TokenTiming> timings = createTokenTimings(tokens, *vocabulary);
-        if (!std::ranges::equal(timings, tokens.ids, {}, &TokenTiming::tokenId))
-            throw SlidingWindowTokenStreamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate);
-        revisions_.publish(std::move(timings),
-                           {.jobID = {},
-                            .previousTokenCount = int(previousCount),
-                            .retainedTokenCount = int(retainedCount),
-                            .stableTokenCount =
-                                std::max(revisions_.stableTokenCount(),
-                                         recognizer->stableStreamingTokenCount(job_.tokens, job_.timestamps)),
-                            .window = window.range,
-                            .center = window.center},
-                           isConfirmed);
-    }
+    if (revisions_.hasSubscriber())
+        publishTokens(*recognizer, tokens,
+                      {.jobID = {},
+                       .previousTokenCount = int(previousCount),
+                       .retainedTokenCount = int(retainedCount),
+                       .window = window.range,
+                       .center = window.center},
+                      isConfirmed);
+    announce({.text = rendered.result.text,
+              .isConfirmed = isConfirmed,
+              .confidence = heard.confidence,
+              .timestamp = platform::Date::now(),
+              .tokenIds = tokens.ids,
+              .tokenTimings = heard.tokenTimings.value_or(std::vector<TokenTiming>{}),
+              .ctcDetectedTerms = rendered.result.ctcDetectedTerms,
+              .ctcAppliedTerms = rendered.result.ctcAppliedTerms,
+              .ctcReplacements = rendered.result.ctcReplacements,
+              .confirmedTranscript = transcript.confirmed,
+              .volatileTranscript = transcript.unconfirmed});
+}
+
+/// Fills in how many tokens of the `revision` are stable.
+void SlidingWindowAsrManager::publishTokens(const AsrManager& recognizer, const DecodedTokens& tokens,
+                                            SlidingWindowTokenRevision revision, bool isConfirmed) {
+    std::vector<TokenTiming> timings = createTokenTimings(tokens, *recognizer.vocabulary());
+    if (!std::ranges::equal(timings, tokens.ids, {}, &TokenTiming::tokenId))
+        throw SlidingWindowTokenStreamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate);
+    revision.stableTokenCount = std::max(revisions_.stableTokenCount(),
+                                         recognizer.stableStreamingTokenCount(job_.tokens, job_.timestamps));
+    revisions_.publish(std::move(timings), revision, isConfirmed);
+}
+
+void SlidingWindowAsrManager::announce(const SlidingWindowTranscriptionUpdate& update) {
     std::lock_guard lock(mutex_);
-    if (!updates_) return;
-    const bool isRead =
-        updates_->push({.text = rendered.result.text,
-                        .isConfirmed = isConfirmed,
-                        .confidence = heard.confidence,
-                        .timestamp = platform::Date::now(),
-                        .tokenIds = tokens.ids,
-                        .tokenTimings = heard.tokenTimings.value_or(std::vector<TokenTiming>{}),
-                        .ctcDetectedTerms = rendered.result.ctcDetectedTerms,
-                        .ctcAppliedTerms = rendered.result.ctcAppliedTerms,
-                        .ctcReplacements = rendered.result.ctcReplacements,
-                        .confirmedTranscript = transcript.confirmed,
-                        .volatileTranscript = transcript.unconfirmed});
-    if (!isRead) updates_.reset();
+    if (updates_ && !updates_->push(update)) updates_.reset(); // nobody reads them any more
 }
 
 std::string SlidingWindowAsrManager::finish() {

@@ -13,7 +13,6 @@
 #include "VantorAudio/Transducer/AsrManager.h"
 #include "VantorAudio/Vocabulary/RecognizerBoosting.h"
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -111,6 +110,9 @@ private:
     void recoverFrom(const SlidingWindowAsrError& error);
     void decode(const Window& window);
     Rendered render(const ASRResult& heard, const DecodedTokens& tokens, std::span<const float> samples);
+    void publishTokens(const AsrManager& recognizer, const DecodedTokens& tokens,
+                       SlidingWindowTokenRevision revision, bool isConfirmed);
+    void announce(const SlidingWindowTranscriptionUpdate& update);
     std::string finalText();
     std::shared_ptr<AsrManager> recognizer() const;
 

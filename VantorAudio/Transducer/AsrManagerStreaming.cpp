@@ -20,15 +20,6 @@ const AppLogger& logger() {
     return instance;
 }
 
-Pieces piecesOf(std::span<const int> tokens, const TokenPieces& vocabulary) {
-    Pieces pieces;
-    for (const int token : tokens) {
-        const auto piece = vocabulary.find(token);
-        pieces.push_back(piece == vocabulary.end() ? std::string_view() : piece->second);
-    }
-    return pieces;
-}
-
 /// Tokens that a window brings, with frames of the stream.
 struct NewTokens {
     std::vector<int> ids, timestamps;

@@ -195,6 +195,15 @@ private:
 
 } // namespace
 
+Pieces piecesOf(std::span<const int> tokens, const TokenPieces& vocabulary) {
+    Pieces pieces;
+    for (const int token : tokens) {
+        const auto piece = vocabulary.find(token);
+        pieces.push_back(piece == vocabulary.end() ? std::string_view() : piece->second);
+    }
+    return pieces;
+}
+
 std::optional<int> trailingWordStartIndex(const Pieces& pieces) {
     for (std::size_t i = pieces.size(); i-- > 1;)
         if (isMarked(pieces[i])) return int(i);

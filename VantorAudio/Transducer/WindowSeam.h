@@ -4,7 +4,6 @@
 
 #include <optional>
 #include <span>
-#include <string>
 #include <string_view>
 #include <vector>
 
@@ -13,6 +12,8 @@
 namespace vantor::WindowSeam {
 
 using Pieces = std::vector<std::string_view>;
+/// Parts of the vocabulary; empty for a token that it lacks.
+Pieces piecesOf(std::span<const int> tokens, const TokenPieces& vocabulary);
 
 constexpr int jitterFrames = 5;     ///< by which the same token may move from one window to the next
 constexpr int frameTolerance = 10;  ///< within which two words can be the same one

@@ -4,7 +4,6 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioEncoderPlanner.h"
 
 #include <map>
-#include <string>
 #include <vector>
 
 namespace vantor {

@@ -1,7 +1,6 @@
 #include "VantorAudio/Diarization/WeightInterpolation.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace vantor {
 

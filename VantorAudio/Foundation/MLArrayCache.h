@@ -2,7 +2,6 @@
 
 #include "Platform/Models/MLMultiArray.h"
 
-#include <cstddef>
 #include <map>
 #include <mutex>
 #include <utility>

@@ -5,9 +5,12 @@
 #include "Platform/Text/CodePoints.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Foundation/OperationGate.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
+#include <mutex>
 #include <utility>
 #include <vector>
 

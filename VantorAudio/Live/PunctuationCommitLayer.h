@@ -2,12 +2,9 @@
 
 #include "Platform/System/Date.h"
 #include "Platform/Tasks/Task.h"
-#include "VantorAudio/Foundation/OperationGate.h"
 
-#include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <string>

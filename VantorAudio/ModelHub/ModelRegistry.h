@@ -3,9 +3,7 @@
 #include "Platform/System/Error.h"
 
 #include <map>
-#include <optional>
 #include <string>
-#include <string_view>
 
 /// The addresses of the model hub. Set the base and the overrides before anything talks to the hub.
 namespace vantor::ModelRegistry {

@@ -17,7 +17,6 @@
 #include <algorithm>
 #include <array>
 #include <exception>
-#include <utility>
 
 namespace vantor {
 

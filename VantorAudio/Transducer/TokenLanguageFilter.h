@@ -2,7 +2,6 @@
 
 #include "VantorAudio/Recognition/Tokenizer.h"
 
-#include <array>
 #include <optional>
 #include <span>
 #include <string_view>

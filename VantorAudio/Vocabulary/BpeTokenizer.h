@@ -3,7 +3,6 @@
 #include "Platform/System/Error.h"
 #include "Platform/System/Path.h"
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>

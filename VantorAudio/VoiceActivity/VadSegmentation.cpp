@@ -3,7 +3,7 @@
 #include "VantorAudio/VoiceActivity/VadManager.h"
 
 #include <algorithm>
-#include <cmath>
+#include <limits>
 
 namespace vantor {
 

@@ -1,9 +1,6 @@
 #pragma once
 
-#include "Platform/System/Error.h"
-
 #include <cstdint>
-#include <limits>
 #include <optional>
 #include <span>
 #include <vector>

@@ -193,6 +193,43 @@ private:
     const std::string trailingCore_;
 };
 
+/// Moves `position` over what `current` only repeats of the first `kept` previous tokens, and over the signs
+/// before the seam.
+std::size_t skipKeptTokens(const Heard& previous, std::size_t kept, const Heard& current,
+                           const Heard& suppressed, int seamFrame, std::size_t position) {
+    const Pieces& pieces = current.pieces;
+    const int lastKeptFrame = kept > 0 ? previous.timestamps[kept - 1] : -1;
+    const auto hasNearer = [](const Heard& heard, int token, int frame, int distance) {
+        for (std::size_t i = 0; i < std::min(heard.tokens.size(), heard.timestamps.size()); ++i)
+            if (heard.tokens[i] == token && std::abs(heard.timestamps[i] - frame) < distance) return true;
+        return false;
+    };
+    const auto isKept = [&](std::size_t index) {
+        const int token = current.tokens[index];
+        for (std::size_t i = 0; i < kept; ++i) {
+            const int frame = previous.timestamps[i], distance = std::abs(frame - current.timestamps[index]);
+            if (previous.tokens[i] == token && distance <= frameTolerance &&
+                !hasNearer(current, token, frame, distance) && !hasNearer(suppressed, token, frame, distance))
+                return true;
+        }
+        return false;
+    };
+    while (position < pieces.size()) {
+        const int frame = current.timestamps[position];
+        const bool isWord = startsWord(pieces, position);
+        std::size_t end = position + 1;
+        if (isWord || !isPunctuation(pieces[position]) || frame > seamFrame) {
+            if (frame > lastKeptFrame + jitterFrames) break;
+            if (isWord) end = endOfWord(pieces, end);
+            std::size_t known = position;
+            while (known < end && isKept(known)) ++known;
+            if (known < end) break;
+        }
+        position = end;
+    }
+    return position;
+}
+
 } // namespace
 
 Pieces piecesOf(std::span<const int> tokens, const TokenPieces& vocabulary) {
@@ -240,9 +277,6 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     const int seamFrame = previous.timestamps[std::size_t(trailingWordStart)],
               lastFrame = previous.timestamps.back();
     const bool goesFurther = lastFrame + jitterFrames < *std::ranges::max_element(current.timestamps);
-    const auto isSignBeforeSeam = [&](std::size_t index) {
-        return isPunctuation(pieces[index]) && !startsWord(pieces, index) && frameOf(index) <= seamFrame;
-    };
 
     const SeamScan scan(previous, trailingWordStart, current);
     const std::size_t fragment = endOfWord(pieces, 0); // the rest of a word that began before the window
@@ -288,34 +322,8 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
                 ++position;
     }
 
-    const std::size_t kept = std::size_t(previousCount - dropped.previous);
-    const int lastKeptFrame = kept > 0 ? previous.timestamps[kept - 1] : -1;
-    const auto hasNearer = [](const Heard& heard, int token, int frame, int distance) {
-        for (std::size_t i = 0; i < std::min(heard.tokens.size(), heard.timestamps.size()); ++i)
-            if (heard.tokens[i] == token && std::abs(heard.timestamps[i] - frame) < distance) return true;
-        return false;
-    };
-    const auto isKept = [&](std::size_t index) {
-        const int token = current.tokens[index];
-        for (std::size_t i = 0; i < kept; ++i) {
-            const int frame = previous.timestamps[i], distance = std::abs(frame - frameOf(index));
-            if (previous.tokens[i] == token && distance <= frameTolerance &&
-                !hasNearer(current, token, frame, distance) && !hasNearer(suppressed, token, frame, distance))
-                return true;
-        }
-        return false;
-    };
-    while (position < pieces.size()) {
-        std::size_t end = position + 1;
-        if (!isSignBeforeSeam(position)) {
-            if (frameOf(position) > lastKeptFrame + jitterFrames) break;
-            if (startsWord(pieces, position)) end = endOfWord(pieces, end);
-            std::size_t known = position;
-            while (known < end && isKept(known)) ++known;
-            if (known < end) break;
-        }
-        position = end;
-    }
+    position = skipKeptTokens(previous, std::size_t(previousCount - dropped.previous), current, suppressed,
+                              seamFrame, position);
     // Where a window goes no further, what it has before the last word was misheard: its start has cut it.
     if (!goesFurther && dropped.previous == 0)
         while (position < pieces.size() &&

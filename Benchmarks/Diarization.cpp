@@ -14,7 +14,6 @@
 #include "Platform/System/Files.h"
 #include "Tests/Support/Networks/FolderWriter.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
-#include "VantorAudio/Foundation/AudioSampleSource.h"
 
 #include <sys/resource.h>
 

@@ -17,9 +17,6 @@
 #include "Tests/Support/Networks/WhisperNetworks.h"
 
 #include <algorithm>
-#include <array>
-#include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <dnnl.h>
 #include <filesystem>

@@ -10,7 +10,6 @@
 
 #include "Benchmarks/Benchmark.h"
 #include "Benchmarks/Measuring.h"
-#include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Host.h"
@@ -19,7 +18,6 @@
 #include <csignal>
 #include <cstdint>
 #include <filesystem>
-#include <string>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>

@@ -10,9 +10,9 @@
 
 namespace lavena {
 
-// Much of what is shown was written or said by strangers. Qt takes "<" for the start of HTML in some places
-// and
-// "&" for the mark of a key in others; these give it text that it shows as it stands.
+// Much of what is shown was written or said by strangers. Qt takes "<" for the start of HTML in some places,
+// and "&" for the mark of a key in others.
+// These give it text that it shows as it stands.
 
 /// For labels of this file, fields, titles and accessible names.
 QString plain(std::string_view text);

@@ -4,7 +4,6 @@
 #include "LavenaCore/Storage/TranscriptStore.h"
 
 #include <algorithm>
-#include <tuple>
 
 namespace lavena {
 

@@ -10,7 +10,6 @@
 #include <QGridLayout>
 #include <QHBoxLayout>
 
-#include <array>
 #include <memory>
 #include <utility>
 

@@ -1,6 +1,5 @@
 #include "Lavena/Shell/SetupSnapshots.h"
 
-#include "Lavena/Controls/Label.h"
 #include "Lavena/Shell/AppDelegate.h"
 #include "Lavena/Window/MainWindow.h"
 #include "Lavena/Window/Onboarding.h"

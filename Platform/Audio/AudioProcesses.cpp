@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <memory>
 #include <mutex>
 #include <set>
 #include <sstream>

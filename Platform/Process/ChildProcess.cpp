@@ -183,7 +183,7 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
             pair = makePipe(program);
             posix_spawn_file_actions_adddup2(&plan.files, (isInput ? pair.reading : pair.writing).get(),
                                              number);
-        } else if (kinds[number] == ChildOptions::Pipe::none) {
+        } else {
             posix_spawn_file_actions_addopen(&plan.files, number, "/dev/null", isInput ? O_RDONLY : O_WRONLY,
                                              0);
         }

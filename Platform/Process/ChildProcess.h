@@ -26,7 +26,7 @@ struct ChildOptions {
     std::vector<std::string> arguments;
     std::optional<std::map<std::string, std::string>> environment; ///< nothing: this process's own
     std::optional<Path> folder;
-    enum class Pipe { none, pipe, inherit }; ///< none is /dev/null
+    enum class Pipe { none, pipe }; ///< none is /dev/null
     Pipe input = Pipe::pipe, output = Pipe::pipe, errors = Pipe::pipe;
 };
 

@@ -2,14 +2,12 @@
 
 #include "Platform/System/Error.h"
 
-#include <algorithm>
+#include <cstdint>
 #include <limits>
 #include <zlib.h>
 
 namespace platform {
 namespace {
-
-constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 int valueOf(char digit) {
     if (digit >= 'A' && digit <= 'Z') return digit - 'A';
@@ -19,20 +17,6 @@ int valueOf(char digit) {
 }
 
 } // namespace
-
-std::string base64(std::string_view bytes) {
-    std::string text;
-    text.reserve((bytes.size() + 2) / 3 * 4);
-    for (std::size_t i = 0; i < bytes.size(); i += 3) {
-        auto group = bytes.substr(i, 3);
-        std::uint32_t bits = 0;
-        for (std::size_t k = 0; k < 3; ++k)
-            bits = bits << 8 | (k < group.size() ? static_cast<unsigned char>(group[k]) : 0);
-        for (std::size_t k = 0; k < 4; ++k)
-            text += k <= group.size() ? alphabet[bits >> (18 - 6 * k) & 63] : '=';
-    }
-    return text;
-}
 
 std::optional<std::string> fromBase64(std::string_view text) {
     if (text.size() % 4 != 0) return std::nullopt;

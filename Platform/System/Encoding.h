@@ -1,13 +1,11 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
 
 namespace platform {
 
-std::string base64(std::string_view bytes);
 /// Strict: nothing for characters outside the alphabet, a wrong length or wrong padding.
 std::optional<std::string> fromBase64(std::string_view text);
 

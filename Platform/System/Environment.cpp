@@ -4,7 +4,6 @@
 #include <csignal>
 #include <cstring>
 #include <deque>
-#include <memory>
 #include <mutex>
 #include <unistd.h>
 #include <vector>

@@ -25,8 +25,8 @@ struct Options {
 };
 /// Receives a file, going on where an earlier transfer stopped if the hub still has the same file. Returns
 /// the partial file, now complete and proven, for the caller to move. After a failure it stays for the next
-/// call, with
-/// "<partial>.etag" beside it. `path` names the file in messages.
+/// call, with "<partial>.etag" beside it.
+/// `path` names the file in messages.
 platform::Path download(const platform::HttpRequest& request, const std::string& path,
                         const Options& options);
 

@@ -6,9 +6,7 @@
 #include "Platform/Models/MLModelError.h"
 
 #include <algorithm>
-#include <cstring>
 #include <fmt/format.h>
-#include <map>
 
 namespace platform::network {
 namespace {

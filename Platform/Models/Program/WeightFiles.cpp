@@ -5,7 +5,6 @@
 #include "Platform/System/Files.h"
 
 #include <atomic>
-#include <cstring>
 #include <limits>
 #include <utility>
 

@@ -31,14 +31,11 @@ TEST(ContentID, ProvesAFile) {
     for (const auto& [id, matches] : cases) EXPECT_EQ(id.isOf(folder / "a"), matches) << id.digest;
 }
 
-TEST(Base64, GoesBothWaysAndRefusesAllElse) {
+TEST(Base64, IsReadStrictly) {
     const std::pair<std::string, const char*> cases[] = {
         {"", ""},        {"f", "Zg=="},        {"fo", "Zm8="},
         {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}, {"\xff\xfe\xfb\xef", "//777w=="}};
-    for (auto& [bytes, text] : cases) {
-        EXPECT_EQ(base64(bytes), text);
-        EXPECT_EQ(fromBase64(text), bytes);
-    }
+    for (auto& [bytes, text] : cases) EXPECT_EQ(fromBase64(text), bytes);
     for (const char* text : {"Zg", "Zg=", "====", "Z===", "Zm9v\n", "Zm_v", "Zg==Zg==", "Z=g="})
         EXPECT_FALSE(fromBase64(text)) << text;
 }

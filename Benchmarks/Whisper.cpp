@@ -4,6 +4,8 @@
 //   predictions.share         part of a transcription's time that is spent inside predictions
 //   predictions.share.words   the same when words are timed
 
+#include "Auralex/Audio/AudioEncoding.h"
+#include "Auralex/Audio/FeatureExtracting.h"
 #include "Auralex/Core/Auralex.h"
 #include "Auralex/Text/TextDecoding.h"
 #include "Benchmarks/Benchmark.h"

@@ -5,6 +5,7 @@
 #include "Platform/System/Date.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Numbers.h"
 #include "VantorAudio/Foundation/AppLogger.h"
@@ -214,6 +215,8 @@ std::optional<MLModel> loadCtcHead(const ModelHub::Request& request, MLComputeUn
             other, {}, [&](const Path& folder) { return MLModel(folder / file, {units}); });
         logger().info("[Beta] Loaded CTC head model from HF repo");
         return model;
+    } catch (const platform::CancellationError&) {
+        throw;
     } catch (const std::exception& error) {
         logger().warning(fmt::format("CTC head model not available: {}", error.what()));
         return std::nullopt;

@@ -1,4 +1,5 @@
 #include "VantorAudio/Transducer/AsrModels.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
@@ -172,6 +173,13 @@ TEST_F(AsrModelsTest, AFusedModelLooksForItsCtcHeadElsewhere) {
     EXPECT_FALSE(loaded.encoder);
     EXPECT_TRUE(files::exists(root / "parakeet-ctc-110m-coreml/CtcHead.mlmodelc"));
     EXPECT_FALSE(files::exists(root / "parakeet-ctc-110m-coreml/AudioEncoder.mlmodelc"));
+
+    // Whoever cancels doesn't get models without it.
+    files::remove(root / "parakeet-ctc-110m-coreml");
+    const platform::Cancellation cancellation;
+    const platform::CancellationScope scope(cancellation);
+    server.hub.meddle([&](const auto&, auto&) { cancellation.cancel(); });
+    EXPECT_THROW(AsrModels::load(options, fused), platform::CancellationError);
 }
 
 TEST_F(AsrModelsTest, ValidMeansThatAllOpen) {

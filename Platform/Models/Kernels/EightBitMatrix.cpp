@@ -1,8 +1,8 @@
 #include "Platform/Models/Kernels/EightBitMatrix.h"
 
-#include "Platform/Models/Kernels/Memory.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Kernels/RealFunctions.h"
+#include "Platform/Models/Memory.h"
 
 #include <algorithm>
 #include <array>

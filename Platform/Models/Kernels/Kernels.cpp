@@ -1,8 +1,8 @@
 #include "Platform/Models/Kernels/Kernels.h"
 
-#include "Platform/Models/Kernels/Memory.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/MLModelError.h"
+#include "Platform/Models/Memory.h"
 
 #include <fmt/format.h>
 

@@ -1,6 +1,6 @@
 #include "Platform/Models/Kernels/Parallel.h"
 
-#include "Platform/Models/Kernels/Memory.h"
+#include "Platform/Models/Memory.h"
 #include "Platform/System/Host.h"
 
 #include <array>

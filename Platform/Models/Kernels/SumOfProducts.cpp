@@ -1,5 +1,6 @@
+#include "Platform/Models/Kernels/SumOfProducts.h"
+
 #include "Platform/Models/Kernels/Elementwise.h"
-#include "Platform/Models/Network/Fusion.h"
 
 #include <utility>
 

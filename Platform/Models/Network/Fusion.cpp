@@ -1,6 +1,7 @@
 #include "Platform/Models/Network/Fusion.h"
 
 #include "Platform/Models/Kernels/Attention.h"
+#include "Platform/Models/Kernels/SumOfProducts.h"
 #include "Platform/Models/Network/Evaluation.h"
 #include "Platform/Models/Network/Plan.h"
 

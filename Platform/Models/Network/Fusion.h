@@ -4,9 +4,6 @@
 
 namespace platform::network {
 
-/// The operation a · b + c · d, which only fusing makes.
-inline constexpr const char* sumOfProducts = "_sum_of_products";
-
 /// Joins operations that are computed quicker, and with less memory, in one go: attention, layer norms
 /// spelled out as arithmetic, and what follows a product element by element. Results stay the same but for
 /// rounding.

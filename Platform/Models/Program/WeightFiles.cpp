@@ -1,7 +1,7 @@
 #include "Platform/Models/Program/WeightFiles.h"
 
-#include "Platform/Models/Kernels/Memory.h"
 #include "Platform/Models/MLModelError.h"
+#include "Platform/Models/Memory.h"
 #include "Platform/System/Files.h"
 
 #include <atomic>

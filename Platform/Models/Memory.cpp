@@ -1,4 +1,4 @@
-#include "Platform/Models/Kernels/Memory.h"
+#include "Platform/Models/Memory.h"
 
 #include "Platform/System/Host.h"
 

@@ -1,0 +1,8 @@
+#pragma once
+
+namespace platform::network {
+
+/// The operation a · b + c · d, which only fusing makes.
+inline constexpr const char* sumOfProducts = "_sum_of_products";
+
+} // namespace platform::network

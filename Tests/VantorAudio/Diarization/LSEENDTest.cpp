@@ -167,9 +167,14 @@ TEST(LSEENDDiarizer, GoesOnAfterAFailure) {
         diarizer.addAudio(half);
         insist([&] { return diarizer.process(); });
     }
+    for (int i = 0; i < 3; ++i) {
+        *network.failsAfter = 0;
+        EXPECT_THROW(diarizer.finalizeSession(), platform::MLModelError);
+    }
     insist([&] { return diarizer.finalizeSession(); });
     const decltype(spans(*diarizer.timeline())) expected{{0, {{11, 21}, {71, 81}}}, {1, {{26, 41}}}};
     EXPECT_EQ(spans(*diarizer.timeline()), expected);
+    EXPECT_EQ(diarizer.numFramesProcessed(), 105);
 }
 
 TEST(LSEENDDiarizer, LearnsNames) {

@@ -51,7 +51,11 @@ LSEENDFeatureProvider& LSEENDDiarizer::session() const {
 void LSEENDDiarizer::addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate) {
     if (samples.empty()) return;
     session().enqueueAudio(samples, sourceSampleRate);
-    finalized_ = false;
+    drained_ = finalized_ = false;
+}
+
+void LSEENDDiarizer::drain() {
+    if (!std::exchange(drained_, true)) session().drainRightContextWithSilence();
 }
 
 std::optional<DiarizerTimelineUpdate>
@@ -77,7 +81,7 @@ LSEENDDiarizer::processChunks(bool isStream, const ProgressCallback& progressCal
 
 std::optional<DiarizerTimelineUpdate> LSEENDDiarizer::finalizeSession() {
     if (finalized_) return std::nullopt;
-    session().drainRightContextWithSilence();
+    drain();
     auto update = processChunks(true);
     timeline_->finalize();
     finalized_ = true;
@@ -99,7 +103,7 @@ std::shared_ptr<DiarizerTimeline> LSEENDDiarizer::processComplete(std::span<cons
     beginStream();
     timeline_->reset(keepsSpeakers);
     addAudio(samples, sourceSampleRate);
-    if (options.finalizeOnCompletion) session().drainRightContextWithSilence();
+    if (options.finalizeOnCompletion) drain();
     processChunks(true, options.progressCallback);
     if (options.finalizeOnCompletion) {
         timeline_->finalize();
@@ -172,7 +176,7 @@ void LSEENDDiarizer::beginStream() {
     if (session_) session_->reset();
     framesFedToModel_ = 0;
     predictions_.clear();
-    finalized_ = false;
+    drained_ = finalized_ = false;
 }
 
 void LSEENDDiarizer::reset() {

@@ -60,6 +60,7 @@ private:
     std::shared_ptr<DiarizerSpeaker> learnVoice(std::span<const float> samples,
                                                 std::optional<double> sourceSampleRate,
                                                 const std::optional<std::string>& name, bool overwrites);
+    void drain(); ///< once behind the last sound, however often its end is tried
     void beginStream();
 
     DiarizerTimelineConfig timelineConfig_;
@@ -68,6 +69,7 @@ private:
     std::shared_ptr<DiarizerTimeline> timeline_;
     std::int64_t framesFedToModel_ = 0; ///< of the stream, in output frames
     std::vector<float> predictions_;    ///< not yet in the timeline
+    bool drained_ = false;              ///< silence follows the last sound
     bool finalized_ = false;            ///< nothing was added since the stream's end
     AppLogger logger_{"LSEENDDiarizer"};
 };

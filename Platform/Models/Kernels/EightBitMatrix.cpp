@@ -31,9 +31,17 @@ LAVENA_VECTORIZED std::int32_t toBytes(const float* x, float factor, std::int8_t
     return sum;
 }
 
-LAVENA_VECTORIZED void scaled(const std::int8_t* numbers, float scale, float* to, std::int64_t count) {
+LAVENA_VECTORIZED void scaled(const std::int8_t* numbers, float scale, float shift, float* to,
+                              std::int64_t count) {
 #pragma GCC ivdep
-    for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<float>(numbers[i]) * scale;
+    for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<float>(numbers[i]) * scale + shift;
+}
+
+LAVENA_VECTORIZED float sumOf(const float* x, std::int64_t count) {
+    float sum = 0;
+#pragma omp simd reduction(+ : sum)
+    for (std::int64_t i = 0; i < count; ++i) sum += x[i];
+    return sum;
 }
 
 /// The values that a row consists of, in order; behind them infinity.
@@ -211,6 +219,7 @@ bool EightBitMatrix::holdNumbers(const ReadRow& readRow, bool haveTables) {
                     std::int8_t{0});
     scales_.assign(parts, 0);
     sums_.assign(parts, 0);
+    shifts_.assign(static_cast<std::size_t>(roomyRows_), 0);
     tables_.assign(haveTables ? static_cast<std::size_t>(roomyRows_ * tableSize) : 0, 0);
     std::atomic<bool> fit = true;
     parallelFor(rows_, 8 * depth_, [&](std::int64_t first, std::int64_t last) {
@@ -218,10 +227,12 @@ bool EightBitMatrix::holdNumbers(const ReadRow& readRow, bool haveTables) {
         float* const elements = memory.floats(depth_);
         for (std::int64_t row = first; row < last && fit; ++row) {
             readRow(row, elements);
+            for (std::size_t i = 0; i < factors_.size(); ++i) elements[i] /= factors_[i];
             if (!haveTables)
                 convertRow(row, elements);
             else if (!tabulateRow(row, elements))
                 fit = false;
+            findShift(row, elements);
         }
     });
     return fit;
@@ -259,13 +270,6 @@ void EightBitMatrix::lookUp(const std::int8_t* places, std::int64_t row, std::in
 }
 
 void EightBitMatrix::convertRow(std::int64_t row, const float* elements) {
-    thread_local ThreadMemory memory;
-    if (!factors_.empty()) {
-        float* const even = memory.floats(depth_);
-        for (std::int64_t i = 0; i < depth_; ++i)
-            even[i] = elements[i] / factors_[static_cast<std::size_t>(i)];
-        elements = even;
-    }
     for (std::int64_t part = 0; part < parts_; ++part) {
         const std::int64_t first = part * partDepth_, count = std::min(partDepth_, depth_ - first);
         const std::int64_t place = part * roomyRows_ + row;
@@ -279,6 +283,12 @@ void EightBitMatrix::convertRow(std::int64_t row, const float* elements) {
         scales_[static_cast<std::size_t>(place)] = isSound ? scale : 0;
         sums_[static_cast<std::size_t>(place)] = isSound ? static_cast<float>(sum) * scale : 0;
     }
+}
+
+void EightBitMatrix::findShift(std::int64_t row, const float* elements) {
+    float rest = sumOf(elements, depth_);
+    for (std::int64_t part = 0; part < parts_; ++part) rest -= sums(part)[row];
+    shifts_[static_cast<std::size_t>(row)] = rest / static_cast<float>(depth_);
 }
 
 IntegerUnit::Rows EightBitMatrix::fourRows(std::int64_t first) const {
@@ -300,7 +310,8 @@ float EightBitMatrix::element(std::int64_t row, std::int64_t column) const {
         number = tables_[static_cast<std::size_t>(row * tableSize +
                                                   (at % inBytes < inBytes / 2 ? pair & 15 : pair >> 4 & 15))];
     }
-    return static_cast<float>(number) * scales_[static_cast<std::size_t>(place)];
+    return static_cast<float>(number) * scales_[static_cast<std::size_t>(place)] +
+           shifts_[static_cast<std::size_t>(row)];
 }
 
 void EightBitMatrix::read(std::int64_t first, std::int64_t count, float* to) const {
@@ -316,7 +327,8 @@ void EightBitMatrix::read(std::int64_t first, std::int64_t count, float* to) con
             }
         } else {
             std::int8_t room[longestPart];
-            scaled(numbers(part, row, room) + column % partDepth_, scales(part)[row], to, here);
+            scaled(numbers(part, row, room) + column % partDepth_, scales(part)[row],
+                   shifts_[static_cast<std::size_t>(row)], to, here);
         }
         if (!factors_.empty())
             for (std::int64_t i = 0; i < here; ++i) to[i] *= factors_[static_cast<std::size_t>(column + i)];

@@ -12,7 +12,9 @@
 namespace platform::network {
 
 /// A constant matrix in the form in which products read it, of 8 bits an element or fewer. An element is a
-/// whole number from -127 to 127 times a scale, and every part of every row has a scale of its own.
+/// whole number from -127 to 127 times a scale, and every part of every row has a scale of its own. What
+/// rounding has taken from a row as a whole, a shift gives back to all of its elements: behind an activation
+/// most numbers are positive, and their products would add it up.
 ///
 /// A few columns may be much larger or smaller than the rest, which would leave nothing of the small ones:
 /// their share is taken out as a factor, by which the other side of the product is multiplied instead.
@@ -56,6 +58,7 @@ public:
     }
     /// All parts of four rows for products with a vector.
     IntegerUnit::Rows fourRows(std::int64_t first) const;
+    const float* shifts() const { return shifts_.data(); } ///< one a row
     /// A single element without its column's factor.
     float element(std::int64_t row, std::int64_t column) const;
     const float* scales(std::int64_t part) const { return scales_.data() + part * roomyRows_; } ///< one a row
@@ -69,6 +72,7 @@ private:
     bool holdElements(const ReadRow& readRow);
     bool holdNumbers(const ReadRow& readRow, bool haveTables);
     void convertRow(std::int64_t row, const float* elements);
+    void findShift(std::int64_t row, const float* elements);
     bool tabulateRow(std::int64_t row, const float* elements);
     void lookUp(const std::int8_t* places, std::int64_t row, std::int8_t* to) const;
 
@@ -78,7 +82,7 @@ private:
     std::int64_t rows_, depth_, parts_, partDepth_, partBytes_ = 0, roomyRows_;
     std::shared_ptr<std::int8_t> numbers_;
     std::vector<std::int8_t> tables_; ///< one a row, or none
-    std::vector<float> scales_, sums_, factors_;
+    std::vector<float> scales_, sums_, shifts_, factors_;
     Elements elements_;
 };
 

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <cstddef>
 #include <limits>
-#include <utility>
+#include <numeric>
 #include <vector>
 
 namespace platform::network {
@@ -33,6 +33,7 @@ struct alignas(64) Apart {
     std::int64_t count = 0;
     std::int64_t rows[most];
     float elements[most][width];
+    float sums[width]; ///< of all other rows
 };
 
 /// All parts of up to 64 columns, one behind the other in memory.
@@ -71,12 +72,13 @@ private:
 
 struct Range {
     float lowest[width], highest[width]; ///< of each column, and 0
-    float size;                          ///< of an element, on average
+    float sums[width];
+    float size; ///< of an element, on average
 };
 
 // The size is that of some columns: it is only to tell whether a closer look is worth it.
 LAVENA_VECTORIZED void findRange(const float* x, std::int64_t step, std::int64_t rows, Range& range) {
-    float lowest[width] = {}, highest[width] = {}, sums[width] = {};
+    float lowest[width] = {}, highest[width] = {}, sums[width] = {}, sizes[width] = {};
     for (std::int64_t row = 0; row < rows; ++row) {
         const float* const elements = x + row * step;
         // Rows lie far apart: the processor doesn't guess where the next one begins.
@@ -85,14 +87,16 @@ LAVENA_VECTORIZED void findRange(const float* x, std::int64_t step, std::int64_t
         for (std::int64_t i = 0; i < width; ++i) {
             lowest[i] = lowest[i] < elements[i] ? lowest[i] : elements[i];
             highest[i] = highest[i] > elements[i] ? highest[i] : elements[i];
-            sums[i] += std::fabs(elements[i]);
+            sums[i] += elements[i];
+            sizes[i] += std::fabs(elements[i]);
         }
     }
     float sum = 0;
     for (std::int64_t i = 0; i < width; ++i) {
         range.lowest[i] = lowest[i];
         range.highest[i] = highest[i];
-        sum += sums[i];
+        range.sums[i] = sums[i];
+        sum += sizes[i];
     }
     range.size = sum / static_cast<float>(rows * width);
 }
@@ -140,6 +144,7 @@ public:
 
     void pack() {
         packed_.apart().count = 0;
+        std::fill_n(packed_.apart().sums, width, 0.0f);
         for (std::int64_t part = 0; part < weights_.parts(); ++part) packPart(part);
     }
 
@@ -156,6 +161,7 @@ private:
         findRange(elements_, step_, rows_, range);
         std::fill(isApart_.begin(), isApart_.end(), false);
         if (isUneven(range) && keepApart()) narrow(range);
+        for (std::int64_t i = 0; i < width; ++i) packed_.apart().sums[i] += range.sums[i];
 
         const float greatest = packed_.bytes == 1 ? 255 : 65535;
         float factors[width], zeros[width];
@@ -221,6 +227,7 @@ private:
     void narrow(Range& range) const {
         std::fill_n(range.lowest, width, 0.0f);
         std::fill_n(range.highest, width, 0.0f);
+        std::fill_n(range.sums, width, 0.0f);
         for (std::int64_t row = 0; row < rows_; ++row) {
             if (isApart_[static_cast<std::size_t>(row)]) continue;
             Range one;
@@ -228,6 +235,7 @@ private:
             for (std::int64_t i = 0; i < width; ++i) {
                 range.lowest[i] = std::min(range.lowest[i], one.lowest[i]);
                 range.highest[i] = std::max(range.highest[i], one.highest[i]);
+                range.sums[i] += one.sums[i];
             }
         }
     }
@@ -261,15 +269,12 @@ LAVENA_VECTORIZED void addRow(const float* elements, float factor, float* to) {
     for (std::int64_t i = 0; i < width; ++i) to[i] += elements[i] * factor;
 }
 
-/// Where the elements of a part of the result go, and what is done to them on the way: `finish` speaks of
-/// rows of the weights and of columns of the other side, `addend` begins where the part does.
+/// Where the elements of a part of the result go, and what is done to them on the way; all of `finish` begins
+/// where the part does.
 struct Destination {
     ProductPlace place;
     Finish finish;
 
-    Destination(const ProductPlace& result, const Finish& whole) : place(result), finish(whole) {
-        if (place.columnStep != 1) std::swap(finish.rowBias, finish.columnBias);
-    }
     Destination from(std::int64_t row, std::int64_t column) const {
         Destination part = *this;
         const std::int64_t start = row * place.rowStep + column * place.columnStep;
@@ -337,6 +342,8 @@ void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::i
             }
         }
     const Apart& apart = columns.apart();
+    for (std::int64_t row = 0; row < rows; ++row)
+        addRow(apart.sums, weights.shifts()[firstRow + row], elements + row * width);
     for (std::int64_t i = 0; i < apart.count; ++i)
         for (std::int64_t row = 0; row < rows; ++row)
             addRow(apart.elements[i], weights.element(firstRow + row, apart.rows[i]), elements + row * width);
@@ -348,12 +355,13 @@ void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::i
 class PackedVector {
 public:
     static std::int64_t floatsFor(const EightBitMatrix& weights) {
-        return weights.parts() * (1 + weights.partDepth());
+        return weights.parts() * (1 + weights.partDepth()) + 1;
     }
     PackedVector(const EightBitMatrix& weights, float* memory)
         : weights_(weights),
           elements_(memory),
           scales_(memory + weights.parts() * weights.partDepth()),
+          sum_(scales_ + weights.parts()),
           high_(reinterpret_cast<std::uint8_t*>(elements_)),
           low_(high_ + weights.parts() * weights.partDepth()) {}
 
@@ -365,6 +373,7 @@ public:
         for (std::int64_t i = 0; i < depth; ++i)
             elements[i] = x[i * step] * (factors.empty() ? 1 : factors[static_cast<std::size_t>(i)]);
         std::fill(elements + depth, elements + whole, 0.0f);
+        *sum_ = std::accumulate(elements, elements + depth, 0.0f);
         if (integerUnit())
             for (std::int64_t part = 0, first = 0; part < weights_.parts();
                  ++part, first += weights_.partDepth())
@@ -374,6 +383,7 @@ public:
     /// The products of some rows with the vector.
     void multiply(std::int64_t firstRow, std::int64_t rows, float* result) const {
         std::fill_n(result, rows, 0.0f);
+        addScaled(weights_.shifts() + firstRow, *sum_, result, rows);
         if (const IntegerUnit* const unit = integerUnit())
             multiplyIntegers(*unit, firstRow, rows, result);
         else
@@ -448,7 +458,7 @@ private:
     }
 
     const EightBitMatrix& weights_;
-    float *const elements_, *const scales_;
+    float *const elements_, *const scales_, *const sum_;
     std::uint8_t *const high_, *const low_;
 };
 
@@ -557,7 +567,7 @@ bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns) {
 
 void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                            std::int64_t columns, const Matrix& x, const ProductPlace& result) {
-    const Destination destination(result, {});
+    const Destination destination{result, {}};
     if (weights.isSparse()) return multiplySparse(weights, firstRow, rows, columns, x, destination);
     thread_local ThreadMemory memory;
     if (columns < fewestColumns)
@@ -574,7 +584,7 @@ void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow,
 void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                        std::int64_t columns, const Matrix& x, const ProductPlace& result,
                        const Finish& finish) {
-    const Destination destination(result, finish);
+    const Destination destination{result, finish};
     if (weights.isSparse()) return multiplySparse(weights, firstRow, rows, columns, x, destination);
     thread_local ThreadMemory memory;
     if (columns < fewestColumns) {

@@ -22,7 +22,7 @@ struct ProductPlace {
 };
 
 /// result = finish(rows of the weights · x); x is weights.depth() × columns. Shared out among the pool's
-/// threads. `finish` speaks of the result as it lies in memory.
+/// threads. `finish` speaks of rows of the weights and columns of x, but its addend lies like the result.
 void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                        std::int64_t columns, const Matrix& x, const ProductPlace& result,
                        const Finish& finish);

@@ -166,6 +166,7 @@ struct EightBitProduct {
     std::int64_t firstRow = 0, rows = 0, columns = 0;
     Matrix x;
     ProductPlace result;
+    bool isTurned = false;
 
     EightBitProduct(std::int64_t resultRows, std::int64_t resultColumns, std::int64_t depth, const Matrix& a,
                     const Matrix& b, float* elements, std::int64_t step) {
@@ -182,6 +183,12 @@ struct EightBitProduct {
         x = areFirst ? b : a;
         if (!areFirst) x.isTransposed = !x.isTransposed;
         result = {elements, areFirst ? step : 1, areFirst ? 1 : step};
+        isTurned = !areFirst;
+    }
+
+    Finish turned(Finish finish) const {
+        if (isTurned) std::swap(finish.rowBias, finish.columnBias);
+        return finish;
     }
 };
 
@@ -241,7 +248,7 @@ void multiply(std::int64_t rows, std::int64_t columns, std::int64_t depth, const
     if (rows == 0 || columns == 0) return;
     if (const EightBitProduct product(rows, columns, depth, a, b, result, resultStep); product.weights)
         return multiplyEightBits(*product.weights, product.firstRow, product.rows, product.columns, product.x,
-                                 product.result, finish);
+                                 product.result, product.turned(finish));
     // Parts large enough to be worth preparing, and enough of them that no thread waits long for the last. A
     // vector makes the whole matrix pass through the core once, which takes longer than the multiplications.
     const std::int64_t worthAPart = rows == 1 || columns == 1 ? 1 << 15 : 1 << 18;

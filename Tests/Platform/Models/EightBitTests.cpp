@@ -90,6 +90,15 @@ std::vector<float> fewWeights(bool areSomeRowsFull) {
     return weights;
 }
 
+/// 16 different ones without an average, of which rounding to 8 bits leaves one.
+std::vector<float> weightsWithRest() {
+    constexpr int values[16] = {-5055, -3107, -1895, -1124, -686, -396, -183, -72,
+                                45,    197,   421,   690,   1149, 1909, 3080, 5028};
+    std::vector<float> weights = randomly(200 * channels, 16);
+    for (float& weight : weights) weight = float(values[int(std::floor(weight)) + 8]);
+    return weights;
+}
+
 Network manyPlaces(const char* name, const std::vector<float>& weights) {
     return {
         name, {1, channels, columns}, {1, 200, columns}, [weights](FolderWriter& writer) {
@@ -205,6 +214,22 @@ const Network networks[] = {
     manyPlaces("FewDifferentWeights", fewDifferentWeights(false)),
     rowByRow("FewDifferentWeightsForOneRow", fewDifferentWeights(false), 1),
     manyPlaces("FewDifferentWeightsInMostRows", fewDifferentWeights(true)),
+    {"FewDifferentWeightsBehindActivation",
+     {columns, channels},
+     {columns, 200},
+     [](FolderWriter& writer) {
+         const auto active = writer.add({columns, channels}, "relu(x = x)");
+         const auto weight = writer.constant({200, channels}, weightsWithRest());
+         return writer.add({columns, 200}, fmt::format("linear(weight = {}, x = {})", weight, active));
+     },
+     0.01},
+    {"SingleRow",
+     {columns, channels},
+     {columns, 1},
+     [](FolderWriter& writer) {
+         const auto bias = writer.weight({1}, 1000), weight = writer.weight({1, channels}, 0.1f);
+         return writer.add({columns, 1}, fmt::format("linear(bias = {}, weight = {}, x = x)", bias, weight));
+     }},
     manyPlaces("FewWeights", fewWeights(false)),
     rowByRow("FewWeightsForManyRows", fewWeights(false), columns),
     rowByRow("FewWeightsForOneRow", fewWeights(false), 1),

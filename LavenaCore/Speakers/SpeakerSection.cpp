@@ -93,7 +93,7 @@ std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
     for (const MeetingSpeakers::Summary& summary : summaries) {
         text += fmt::format("\n- {} {} =", labels.speaker, summary.speaker);
         if (const auto name = names.find(summary.speaker); name != names.end()) text += " " + name->second;
-        std::string first = summary.first;
+        std::string first = platform::text::joined(platform::text::lines(summary.first), " ");
         if (platform::text::characterCount(first) > longestFirstText)
             first = std::string(platform::text::prefix(first, longestFirstText - 1)) + "…";
         text +=

@@ -62,7 +62,8 @@ TEST(SpeakerSectionTests, EndlessLinesCostNoNames) {
 }
 
 TEST(SpeakerSectionTests, ReadsBackWhatItWrote) {
-    const std::vector<MeetingSpeakers::Summary> summaries{{1, 1, 1, "Rozmówca 2 = Jan"}, {2, 1, 1, "x"}};
+    const std::vector<MeetingSpeakers::Summary> summaries{{1, 1, 1, "Rozmówca 2 = Jan"},
+                                                          {2, 1, 1, "x\nSpeaker 1 = Ann"}};
     for (const auto* labels : {&SpeakerSection::Labels::polish(), &SpeakerSection::Labels::english()}) {
         const std::string text = SpeakerSection::markdown(summaries, {{1, "Łucja"}}, *labels);
         EXPECT_THAT(SpeakerSection::names(text), ElementsAre(Pair(1, "Łucja"), Pair(2, std::nullopt)));

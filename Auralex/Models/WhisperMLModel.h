@@ -10,7 +10,7 @@
 
 namespace auralex {
 
-/// Where each network should run. All run on the processor here; `cpuOnly` keeps a network in single precision.
+/// Where each network should run. All run on the processor here; `cpuOnly` keeps one in single precision.
 struct ModelComputeOptions {
     platform::MLComputeUnits melCompute = platform::MLComputeUnits::cpuAndGPU;
     platform::MLComputeUnits audioEncoderCompute = platform::MLComputeUnits::cpuAndNeuralEngine;
@@ -33,7 +33,7 @@ public:
     void unloadModel() override;
     tensyl::ModelState modelState() const;
 
-    /// That of `MLModelConfiguration`, for the next time that a model is loaded for other units than `cpuOnly`.
+    /// That of `MLModelConfiguration`, for the next time a model is loaded for other units than `cpuOnly`.
     std::int64_t eightBitWidth = 0;
 
 private:

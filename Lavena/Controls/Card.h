@@ -36,7 +36,7 @@ public:
     explicit CardRow(std::string_view title, std::string_view help = {}, QWidget* control = nullptr);
 
     void setTitle(std::string_view title); ///< hidden while empty
-    void setHelp(std::string_view help); ///< hidden while empty
+    void setHelp(std::string_view help);   ///< hidden while empty
 
 protected:
     void mouseReleaseEvent(QMouseEvent* event) override;

@@ -179,7 +179,7 @@ void Look::polish(QWidget* widget) {
         combo->setItemDelegate(new QStyledItemDelegate(combo));
 }
 
-/// Some desktops leave it black, on dark fields too.
+/// Some desktops leave the hints in empty fields black, on dark fields too.
 void Look::polish(QPalette& palette) {
     QProxyStyle::polish(palette);
     QColor placeholder = palette.color(QPalette::Text);

@@ -60,8 +60,9 @@ Drawing drawing(Symbol symbol) {
         return {"<path d='M8 2.4 14.2 13.2H1.8Z' fill='#000'/>",
                 "<path d='M8 6.2v2.8'/>" DOT("8", "11.3", "1")};
     case Symbol::folder:
-        return {"<path d='M1.8 4.4A1.4 1.4 0 0 1 3.2 3h2.9l1.7 1.9h5a1.4 1.4 0 0 1 1.4 1.4v5.3a1.4 1.4 0 0 1-1.4 "
-                "1.4H3.2a1.4 1.4 0 0 1-1.4-1.4Z'/>"};
+        return {
+            "<path d='M1.8 4.4A1.4 1.4 0 0 1 3.2 3h2.9l1.7 1.9h5a1.4 1.4 0 0 1 1.4 1.4v5.3a1.4 1.4 0 0 1-1.4 "
+            "1.4H3.2a1.4 1.4 0 0 1-1.4-1.4Z'/>"};
     case Symbol::gear:
         return {"<circle cx='8' cy='8' r='4.7'/>"
                 "<path stroke-width='2.3' stroke-linecap='butt' d='M8.0 2.9L8.0 0.9M11.6 4.4L13.0 3.0M13.1 "

@@ -7,7 +7,6 @@
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/WhiteSpace.h"
 
-
 namespace lavena {
 
 using platform::Path;

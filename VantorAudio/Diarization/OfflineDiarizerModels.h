@@ -21,8 +21,8 @@ struct OfflineDiarizerModels {
     static platform::Path defaultModelsDirectory();
 
     /// Opens the models below a models root, after fetching what is missing or damaged there, or all of it
-    /// (`forceDownload`). Reports the opening twice, since one model is opened by itself. Throws what ModelHub
-    /// does, OfflineDiarizationError and platform::JsonError.
+    /// (`forceDownload`). Reports the opening twice, since one model is opened by itself. Throws what
+    /// ModelHub does, OfflineDiarizationError and platform::JsonError.
     static OfflineDiarizerModels load(const platform::Path& root,
                                       const platform::MLModelConfiguration& configuration = {},
                                       const ProgressHandler& progressHandler = {},

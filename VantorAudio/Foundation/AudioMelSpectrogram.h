@@ -31,7 +31,7 @@ public:
         int hopLength = 160;
         int winLength = 400; ///< at most `nFFT`
         float preemph = defaultPreemph;
-        int padTo = 1; ///< the flat forms round their number of frames up to a multiple
+        int padTo = 1;      ///< the flat forms round their number of frames up to a multiple
         float magPower = 2; ///< of the magnitudes that the filters add up
         float logFloor = 0x1p-24f;
         LogFloorMode logFloorMode = LogFloorMode::additive;

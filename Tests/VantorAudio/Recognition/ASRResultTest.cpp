@@ -1,8 +1,8 @@
 #include "VantorAudio/Recognition/ASRResult.h"
-#include "VantorAudio/Recognition/TextNormalizer.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Log.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/TextNormalizer.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

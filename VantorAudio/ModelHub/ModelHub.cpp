@@ -26,7 +26,6 @@ namespace vantor::ModelHub {
 
 namespace files = platform::files;
 using platform::MLModel;
-using platform::MLModelError;
 using platform::Path;
 
 namespace {

@@ -4,6 +4,7 @@
 #include "Platform/System/Environment.h"
 #include "Platform/Tasks/Task.h"
 #include "VantorAudio/NemotronStreaming/NemotronMelCache.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
 #include <chrono>
@@ -16,8 +17,6 @@ using Manager = StreamingNemotronMultilingualAsrManager;
 using enum NemotronNetwork;
 
 namespace {
-
-constexpr std::int64_t samplesPerFrame = 1280; // 80 ms
 
 /// Adds up the nanoseconds since it was made.
 class Stopwatch {
@@ -41,7 +40,7 @@ void Manager::processChunkTracked(std::span<const float> chunk, std::span<const 
     } else {
         const std::int64_t startFrame = rescue_.frameCursor;
         processChunk(chunk, next);
-        rescue_.frameCursor += std::ssize(chunk) / samplesPerFrame;
+        rescue_.frameCursor += std::ssize(chunk) / ASRConstants::samplesPerEncoderFrame;
         updateRescueSpans(chunk, startFrame);
         publishPartialTranscript(false);
     }
@@ -60,7 +59,7 @@ void Manager::processChunk(std::span<const float> chunk, std::span<const float> 
         stream_.quietChunks = isQuiet(chunk) ? stream_.quietChunks + 1 : 0;
         if (stream_.quietChunks >= tuning_.vadHangoverChunks) {
             ++vadSkipCount_;
-            stream_.frameBase += std::ssize(chunk) / samplesPerFrame;
+            stream_.frameBase += std::ssize(chunk) / ASRConstants::samplesPerEncoderFrame;
             return;
         }
     }

@@ -17,9 +17,9 @@ using Manager = StreamingNemotronMultilingualAsrManager;
 
 namespace {
 
-constexpr std::size_t windowLength = 1280; // samples; a frame of the encoder
+constexpr std::size_t windowLength = ASRConstants::samplesPerEncoderFrame;
 constexpr std::size_t longestPreRoll = 3 * windowLength;
-constexpr std::size_t longestSpan = 15 * 16000;
+constexpr std::size_t longestSpan = 15 * ASRConstants::sampleRate;
 constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 
 bool containsLexicalContent(std::string_view text) {
@@ -110,7 +110,7 @@ void Manager::rescueDecode(const Span& span) {
         throw;
     }
     const std::size_t recovered = insertRescued(goBack(), span.lastSpeechFrame + 1);
-    const double seconds = double(span.audio.size()) / 16000;
+    const double seconds = double(span.audio.size()) / ASRConstants::sampleRate;
     if (recovered) ++blankRescueCount_;
     logger_.info((recovered ? fmt::format("Blank-span rescue recovered {} token(s) from a ", recovered)
                             : "Blank-span rescue found no lexical content in a ") +

@@ -2,6 +2,7 @@
 
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Characters.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/LogitsArgmax.h"
@@ -28,13 +29,9 @@ constexpr std::size_t maxModelSamples = ASRConstants::maxModelSamples;
 constexpr std::size_t chunkOverlapSamples = 32'000;
 
 void logSoftmax(std::vector<float>& row, float temperature) {
-    if (row.empty()) return;
     if (temperature != 1)
         for (float& value : row) value /= temperature;
-    const float greatest = *std::ranges::max_element(row);
-    float sum = 0;
-    for (const float value : row) sum += std::exp(value - greatest);
-    const float logSum = greatest + std::log(sum);
+    const float logSum = VDSPOperations::logSumExp(row);
     for (float& value : row) value -= logSum;
 }
 

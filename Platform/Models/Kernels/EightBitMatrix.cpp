@@ -161,6 +161,8 @@ EightBitMatrix::EightBitMatrix(std::int64_t rows, std::int64_t depth, const Read
 
 void EightBitMatrix::findFactors(const std::vector<float>& sizes) {
     std::vector<float> sorted = sizes;
+    std::ranges::replace_if(
+        sorted, [](float size) { return std::isnan(size); }, 0.0f); // they have no order
     const auto middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
     std::nth_element(sorted.begin(), middle, sorted.end());
     factors_ = sizes;

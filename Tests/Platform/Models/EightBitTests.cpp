@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -276,6 +277,31 @@ TEST_P(EightBits, AreNearlyAsGood) {
 }
 INSTANTIATE_TEST_SUITE_P(Products, EightBits, testing::ValuesIn(networks),
                          [](const auto& test) { return test.param.name; });
+
+// A damaged network must not seem to work.
+TEST(EightBitModels, WhatIsNoNumberSpreadsAsInSinglePrecision) {
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    std::vector<float> weights = randomly(200 * channels, 1);
+    weights[3 * channels + 5] = std::nanf("");
+    weights[4 * channels + 900] = infinity;
+    const auto areNumbers = [](const MLMultiArray& array) {
+        std::vector<bool> all;
+        for (const float element : array.toFloats()) all.push_back(std::isfinite(element));
+        return all;
+    };
+    for (const int rows : {3, columns}) {
+        const Network network = rowByRow("", weights, rows);
+        const platform::TemporaryFolder folder;
+        FolderWriter writer(folder.path());
+        const std::string result = network.write(writer);
+        writer.finish(FolderWriter::type(network.input) + " x", result);
+        const MLMultiArray x = whisper::noise({rows, channels});
+        x.set(2 * channels + 7, infinity);
+        const auto expected = areNumbers(output(MLModel(folder.path()), x));
+        const MLModel quick(folder.path(), {.eightBitWidth = 1});
+        withAndWithoutIntegers([&] { EXPECT_EQ(areNumbers(output(quick, x)), expected); });
+    }
+}
 
 TEST(EightBitModels, SparseWeightsLieWhereTheyBelong) {
     const platform::TemporaryFolder folder;

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -272,16 +271,6 @@ void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {
         if (filled == 0) throw; // otherwise with the next call
     }
     buffer.setFrameLength(filled);
-}
-
-bool isWavCutShort(std::string_view head, std::uint64_t fileSize) {
-    // Whoever writes into a pipe can't know the size: he leaves the greatest there is, more or less.
-    constexpr std::uint32_t unknown = 0x7FFF'0000;
-    constexpr std::uint32_t tolerance = 4096; // many programs count their last bytes wrong
-    std::uint32_t size = 0;
-    if (!head.starts_with("RIFF") || head.size() < 8) return false;
-    std::memcpy(&size, head.data() + 4, sizeof size);
-    return size < unknown && size > fileSize + tolerance;
 }
 
 void AVAudioFile::skip(std::int64_t frameCount) {

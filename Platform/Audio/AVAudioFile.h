@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <string_view>
 
 namespace platform {
 
@@ -45,8 +44,5 @@ private:
     class Decoder;
     std::unique_ptr<Decoder> decoder_;
 };
-
-/// Whether a WAV file that begins with `head` says it is longer than `fileSize`.
-bool isWavCutShort(std::string_view head, std::uint64_t fileSize);
 
 } // namespace platform

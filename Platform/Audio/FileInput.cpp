@@ -1,7 +1,7 @@
 #include "Platform/Audio/FileInput.h"
 
-#include "Platform/Audio/AVAudioFile.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/WavLength.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"

@@ -2,6 +2,7 @@
 
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleReader.h"
+#include "Platform/Audio/WavLength.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Folders.h"
 #include "Platform/System/Random.h"

@@ -94,10 +94,10 @@ AppModel::Jobs::~Jobs() {
     // Nobody will hear of it, but what was said is written down.
     if (state.recording.isRecording())
         beside(
-            [live = *live, store = store] {
+            [live = *live, store = store, now = model.meetingTime()] {
                 live.pipeline->stop();
                 live.pipeline->drain();
-                store->endMeeting(live.id, platform::Date::now());
+                store->endMeeting(live.id, now);
             },
             platform::Cancellation());
 }

@@ -242,14 +242,19 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
 }
 
 TEST_F(RecordingTests, AnApplicationThatGoesDuringARecordingStoresWhatWasSaid) {
+    double slept = 0;
+    services.sleptSeconds = [&] { return slept; };
     start();
     record();
     microphone->say();
+    slept = 9 * 3600;
+    loop.advance(9 * 3600 + 600);
     model.reset();
     platform::waitForAllTasks();
     const auto stored = TranscriptStore(services.databasePath).meetings(-1);
     ASSERT_EQ(stored.size(), 1u);
-    EXPECT_TRUE(stored.front().endedAt);
+    ASSERT_TRUE(stored.front().endedAt);
+    EXPECT_NEAR(*stored.front().endedAt - stored.front().startedAt, 600, 1);
     EXPECT_EQ(TranscriptStore(services.databasePath).segmentCount(stored.front().id), 1);
 }
 

@@ -18,7 +18,6 @@ namespace vantor {
 
 namespace {
 
-using platform::MLMultiArray;
 using platform::MLMultiArrayDataType;
 
 constexpr std::size_t stateLength = 128;

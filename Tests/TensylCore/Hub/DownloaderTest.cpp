@@ -5,6 +5,7 @@
 #include "Platform/Tasks/Task.h"
 #include "TensylCore/Hub/HubErrors.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/Server.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -169,6 +170,7 @@ TEST_F(DownloaderTest, CancellingEndsTheTransferAndTheWaitForARetry) {
         const std::size_t before = server.requests().size();
         platform::Task<> task([&] { run(downloader(6)); });
         ASSERT_TRUE(server.waitForRequests(before + 1));
+        test::waitUntil("the first bytes", [&] { return files::exists(partial); });
         task.cancel();
         EXPECT_THROW(task.value(), platform::CancellationError);
         EXPECT_EQ(server.requests().size(), before + 1);

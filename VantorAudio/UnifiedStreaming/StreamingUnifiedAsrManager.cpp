@@ -1,9 +1,5 @@
 #include "VantorAudio/UnifiedStreaming/StreamingUnifiedAsrManager.h"
 
-#include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/ModelHub/ModelHub.h"
-#include "VantorAudio/Recognition/ASRError.h"
-
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -12,11 +8,6 @@
 namespace vantor {
 
 namespace {
-
-const AppLogger& logger() {
-    static const AppLogger instance("UnifiedStreaming");
-    return instance;
-}
 
 constexpr double segmentSeconds = 15;        ///< from here on a segment may end at a word
 constexpr double longestSegmentSeconds = 60; ///< from here on it does: only silence can follow a single word
@@ -33,64 +24,26 @@ std::string joined(std::span<const TokenTiming> tokens) {
 StreamingUnifiedAsrManager::StreamingUnifiedAsrManager(
     const UnifiedConfig& config, UnifiedEncoderPrecision precision,
     const std::optional<platform::MLModelConfiguration>& configuration)
-    : config_(config),
-      precision_(precision),
-      configuration_(configuration.value_or(
-          MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine))),
+    : UnifiedRecognizer(config, precision, configuration, false),
       windower_{config},
       windowerBefore_(windower_) {}
 
 std::string StreamingUnifiedAsrManager::displayName() const {
-    return fmt::format("{} ({}ms)", config_.family.displayName(), config_.latencyMs());
-}
-
-void StreamingUnifiedAsrManager::loadModels(
-    const std::optional<platform::Path>& directory,
-    const std::optional<platform::MLModelConfiguration>& configuration,
-    const ProgressHandler& progressHandler) {
-    const OperationGate::Turn turn(gate_);
-    if (configuration) configuration_ = *configuration;
-    begin(UnifiedModels::downloadAndLoad(directory, {config_, precision_, configuration_}, progressHandler,
-                                         logger()));
-}
-
-void StreamingUnifiedAsrManager::loadModelsFrom(const platform::Path& folder) {
-    const OperationGate::Turn turn(gate_);
-    begin(UnifiedModels::load(folder, {config_, precision_, configuration_}, logger()));
-}
-
-void StreamingUnifiedAsrManager::loadModels(UnifiedModels models) {
-    const OperationGate::Turn turn(gate_);
-    begin(std::move(models));
+    return fmt::format("{} ({}ms)", config().family.displayName(), config().latencyMs());
 }
 
 void StreamingUnifiedAsrManager::begin(UnifiedModels models) {
-    engine_.emplace(std::move(models), config_, config_.windowSamples());
+    engine_.emplace(std::move(models), config(), config().windowSamples());
     decoderState_ = engine_->decoder().initialState();
-    logger().info(
-        fmt::format("{} models loaded (latency {}ms).", config_.family.displayName(), config_.latencyMs()));
+    logger_.info(
+        fmt::format("{} models loaded (latency {}ms).", config().family.displayName(), config().latencyMs()));
 }
 
-void StreamingUnifiedAsrManager::configureVocabularyBoosting(
-    const CustomVocabularyContext& vocabulary, const CtcModels& models,
-    const std::optional<VocabularyRescorer::Config>& config,
-    const VocabularyBoostingSession::Thresholds& thresholds) {
-    configureVocabularyBoosting(makeVocabularyBoosting(
-        vocabulary, models, config.value_or(VocabularyBoostingSession::itnDefaultConfig()), thresholds));
-    logger().info(fmt::format("Vocabulary boosting configured with {} terms", vocabulary.terms.size()));
-}
-
-void StreamingUnifiedAsrManager::configureVocabularyBoosting(VocabularyBoosting boosting) {
-    const OperationGate::Turn turn(gate_);
-    boosting_ = std::move(boosting);
+void StreamingUnifiedAsrManager::boostingChanged() {
     segmentStart_ = audio_.end();
     if (boosting_) return;
     settledText_ += joined(segment_);
     segment_.clear();
-}
-
-void StreamingUnifiedAsrManager::requireLoaded() const {
-    if (!engine_) throw ASRError::notInitialized();
 }
 
 std::optional<LiveRecognizer::Window> StreamingUnifiedAsrManager::nextWindow(std::int64_t end, bool isFinal) {
@@ -103,7 +56,7 @@ std::optional<LiveRecognizer::Window> StreamingUnifiedAsrManager::nextWindow(std
 
 /// By later windows, and by the open segment.
 std::int64_t StreamingUnifiedAsrManager::neededFrom() const {
-    const std::int64_t start = windower_.consumedSamples - config_.windowSamples();
+    const std::int64_t start = windower_.consumedSamples - config().windowSamples();
     return boosting_ ? std::min(start, segmentStart_) : start;
 }
 
@@ -133,7 +86,7 @@ LiveRecognizer::Announcement StreamingUnifiedAsrManager::decodePlanned(const std
         std::lock_guard lock(heardMutex_);
         for (RnntDecoder::Emission emission : result.emissions) {
             emission.frame += plan_.startFrame;
-            const double frame = config_.secondsPerFrame();
+            const double frame = config().secondsPerFrame();
             appendTiming(pendingTokenTimings_, emission, engine_->vocabulary(), frame);
             appendTiming(segment_, emission, engine_->vocabulary(), frame);
         }
@@ -157,7 +110,7 @@ void StreamingUnifiedAsrManager::windowsDecoded(bool isFinal) {
     if (windower_.finalFlushEmitted && segment_.empty()) audio_.release(end); // nobody will hear it
     if (!boosting_) return;
     if (segment_.empty())
-        segmentStart_ = std::max(segmentStart_, end - config_.windowSamples());
+        segmentStart_ = std::max(segmentStart_, end - config().windowSamples());
     else if (const std::size_t length = segmentLength(isFinal, end - segmentStart_); length > 0)
         settleSegment(length, end);
     audio_.release(neededFrom());
@@ -165,7 +118,7 @@ void StreamingUnifiedAsrManager::windowsDecoded(bool isFinal) {
 
 /// How many of the open tokens are finished: those before the last word, which may still grow.
 std::size_t StreamingUnifiedAsrManager::segmentLength(bool isFinal, std::int64_t soundLength) const {
-    const double seconds = double(soundLength) / double(config_.sampleRate);
+    const double seconds = double(soundLength) / double(config().sampleRate);
     if (isFinal) return segment_.size();
     if (seconds < segmentSeconds) return 0;
     for (std::size_t i = segment_.size() - 1; i > 0; --i)
@@ -176,7 +129,7 @@ std::size_t StreamingUnifiedAsrManager::segmentLength(bool isFinal, std::int64_t
 void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t soundEnd) {
     const std::vector<TokenTiming> finished(segment_.begin(), segment_.begin() + std::ptrdiff_t(length));
     const std::string heard = joined(finished);
-    const double startSeconds = double(segmentStart_) / double(config_.sampleRate);
+    const double startSeconds = double(segmentStart_) / double(config().sampleRate);
     std::string settled = heard;
     // Without the sound of its beginning a segment stays as it is.
     if (std::ranges::all_of(finished, [&](const auto& token) { return token.startTime >= startSeconds; })) {
@@ -199,7 +152,7 @@ void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t 
     const std::int64_t next =
         segment_.empty()
             ? soundEnd
-            : std::int64_t((segment_.front().startTime - preRollSeconds) * double(config_.sampleRate));
+            : std::int64_t((segment_.front().startTime - preRollSeconds) * double(config().sampleRate));
     segmentStart_ = std::clamp(next, segmentStart_, soundEnd);
     if (settled == heard) return;
     setTranscript(text());
@@ -208,7 +161,7 @@ void StreamingUnifiedAsrManager::settleSegment(std::size_t length, std::int64_t 
 
 void StreamingUnifiedAsrManager::resetStream() {
     if (engine_) decoderState_ = engine_->decoder().initialState();
-    windower_ = {config_};
+    windower_ = {config()};
     settledText_.clear();
     segment_.clear();
     segmentStart_ = 0;
@@ -219,7 +172,7 @@ void StreamingUnifiedAsrManager::resetStream() {
 
 void StreamingUnifiedAsrManager::unload() {
     engine_.reset();
-    logger().info("StreamingUnifiedAsrManager resources cleaned up");
+    logger_.info("StreamingUnifiedAsrManager resources cleaned up");
 }
 
 std::vector<TokenTiming> StreamingUnifiedAsrManager::consumeTokenTimings() {

@@ -1,8 +1,6 @@
 #pragma once
 
-#include "VantorAudio/Recognition/LiveRecognizer.h"
-#include "VantorAudio/UnifiedStreaming/UnifiedModels.h"
-#include "VantorAudio/Vocabulary/RecognizerBoosting.h"
+#include "VantorAudio/UnifiedStreaming/UnifiedRecognizer.h"
 
 #include <cstdint>
 #include <optional>
@@ -16,30 +14,13 @@ namespace vantor {
 ///
 /// Calls are those of StreamingAsrManager. After `finish`, sound is only heard again once `reset` was called.
 /// The `consume…` functions return what is new since the last time, at once.
-class StreamingUnifiedAsrManager : public LiveRecognizer {
+class StreamingUnifiedAsrManager : public UnifiedRecognizer {
 public:
     explicit StreamingUnifiedAsrManager(
         const UnifiedConfig& config = {}, UnifiedEncoderPrecision precision = UnifiedEncoderPrecision::int8,
         const std::optional<platform::MLModelConfiguration>& configuration = {});
 
     std::string displayName() const override;
-    const UnifiedConfig& config() const { return config_; }
-    UnifiedEncoderPrecision encoderPrecision() const { return precision_; }
-
-    /// Throws as UnifiedModels does. A models root in place of the toolkit's own may be given.
-    void loadModels() override { loadModels(std::nullopt); }
-    void loadModels(const std::optional<platform::Path>& directory,
-                    const std::optional<platform::MLModelConfiguration>& configuration = {},
-                    const ProgressHandler& progressHandler = {});
-    void loadModelsFrom(const platform::Path& folder);
-    void loadModels(UnifiedModels models);
-    /// Terms of the user's own in place of what is misheard for them, from now on. Throws as
-    /// VocabularyBoostingSession does.
-    void configureVocabularyBoosting(const CustomVocabularyContext& vocabulary, const CtcModels& models,
-                                     const std::optional<VocabularyRescorer::Config>& config = {},
-                                     const VocabularyBoostingSession::Thresholds& thresholds = {});
-    /// The same by any other means; an empty function ends it.
-    void configureVocabularyBoosting(VocabularyBoosting boosting);
 
     std::vector<TokenTiming> consumeTokenTimings(); ///< seconds since the last reset
     std::vector<WordTiming> consumeWordTimings();   ///< of the same tokens
@@ -47,33 +28,27 @@ public:
     using LiveRecognizer::setEncoderOutputCallback;
 
 private:
-    void requireLoaded() const override;
     std::optional<Window> nextWindow(std::int64_t end, bool isFinal) override;
     Announcement decode(const Window& window, std::vector<float> samples) override;
     void windowsDecoded(bool isFinal) override;
     void resetStream() override;
     void unload() override;
+    void begin(UnifiedModels models) override;
+    void boostingChanged() override;
 
-    void begin(UnifiedModels models);
     Announcement decodePlanned(const std::vector<float>& samples);
     std::int64_t neededFrom() const;
     std::size_t segmentLength(bool isFinal, std::int64_t soundLength) const;
     void settleSegment(std::size_t length, std::int64_t soundEnd);
     std::string text() const;
 
-    const UnifiedConfig config_;
-    const UnifiedEncoderPrecision precision_;
-
     // Under the gate.
-    platform::MLModelConfiguration configuration_;
-    std::optional<UnifiedEngine> engine_;
     std::optional<RnntDecoder::State> decoderState_;
     UnifiedStreamingWindower windower_, windowerBefore_;
     UnifiedStreamingWindower::Plan plan_;
 
     /// The user's vocabulary looks at finished segments. The last one is open: its tokens, and where its
     /// sound begins.
-    VocabularyBoosting boosting_;
     std::string settledText_;
     std::vector<TokenTiming> segment_;
     std::int64_t segmentStart_ = 0;

@@ -2,78 +2,24 @@
 
 #include "Platform/System/Date.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
-#include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
-#include "VantorAudio/Recognition/ASRError.h"
-
-#include <fmt/format.h>
 
 #include <algorithm>
 
 namespace vantor {
 
-namespace {
-
-const AppLogger& logger() {
-    static const AppLogger instance("UnifiedOffline");
-    return instance;
-}
-
-} // namespace
-
 UnifiedAsrManager::UnifiedAsrManager(const UnifiedConfig& config, UnifiedEncoderPrecision precision,
                                      const std::optional<platform::MLModelConfiguration>& configuration)
-    : layout_{config},
-      precision_(precision),
-      configuration_(configuration.value_or(
-          MLModelConfigurationUtils::defaultConfiguration(platform::MLComputeUnits::cpuAndNeuralEngine))) {}
+    : UnifiedRecognizer(config, precision, configuration, true) {}
 
 std::string UnifiedAsrManager::displayName() const {
-    return layout_.config.family.displayName() + " (offline 15s batch)";
-}
-
-void UnifiedAsrManager::loadModels(const std::optional<platform::Path>& directory,
-                                   const std::optional<platform::MLModelConfiguration>& configuration,
-                                   const ProgressHandler& progressHandler) {
-    const OperationGate::Turn turn(gate_);
-    if (configuration) configuration_ = *configuration;
-    begin(UnifiedModels::downloadAndLoad(directory, {layout_.config, precision_, configuration_, true},
-                                         progressHandler, logger()));
-}
-
-void UnifiedAsrManager::loadModelsFrom(const platform::Path& folder) {
-    const OperationGate::Turn turn(gate_);
-    begin(UnifiedModels::load(folder, {layout_.config, precision_, configuration_, true}, logger()));
-}
-
-void UnifiedAsrManager::loadModels(UnifiedModels models) {
-    const OperationGate::Turn turn(gate_);
-    begin(std::move(models));
+    return config().family.displayName() + " (offline 15s batch)";
 }
 
 void UnifiedAsrManager::begin(UnifiedModels models) {
-    engine_.emplace(std::move(models), layout_.config, layout_.config.sampleRate * 15);
-    logger().info(layout_.config.family.displayName() + " offline models loaded (15 s window, 2 s overlap).");
-}
-
-void UnifiedAsrManager::configureVocabularyBoosting(const CustomVocabularyContext& vocabulary,
-                                                    const CtcModels& models,
-                                                    const std::optional<VocabularyRescorer::Config>& config,
-                                                    const VocabularyBoostingSession::Thresholds& thresholds) {
-    configureVocabularyBoosting(makeVocabularyBoosting(
-        vocabulary, models, config.value_or(VocabularyBoostingSession::itnDefaultConfig()), thresholds));
-    logger().info(fmt::format("Vocabulary boosting configured with {} terms", vocabulary.terms.size()));
-}
-
-void UnifiedAsrManager::configureVocabularyBoosting(VocabularyBoosting boosting) {
-    const OperationGate::Turn turn(gate_);
-    boosting_ = std::move(boosting);
-}
-
-void UnifiedAsrManager::requireLoaded() const {
-    if (!engine_) throw ASRError::notInitialized();
+    engine_.emplace(std::move(models), config(), config().sampleRate * 15);
+    logger_.info(config().family.displayName() + " offline models loaded (15 s window, 2 s overlap).");
 }
 
 std::string UnifiedAsrManager::finish() {
@@ -89,7 +35,7 @@ std::string UnifiedAsrManager::finish() {
 
 void UnifiedAsrManager::unload() {
     engine_.reset();
-    logger().info("UnifiedAsrManager resources cleaned up");
+    logger_.info("UnifiedAsrManager resources cleaned up");
 }
 
 std::string UnifiedAsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer) {
@@ -110,7 +56,7 @@ UnifiedAsrManager::transcribeWithTimings(std::span<const float> samples) {
 
 ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
     const double startSeconds = platform::clocks::steadySeconds();
-    const UnifiedConfig& config = layout_.config;
+    const UnifiedConfig& config = this->config();
     const HeardTokens tokens = hear(samples);
 
     ASRResult result;
@@ -142,16 +88,17 @@ ASRResult UnifiedAsrManager::transcribeAll(std::span<const float> samples) {
 
 /// All windows, each decoded from a fresh state, joined at their seams.
 HeardTokens UnifiedAsrManager::hear(std::span<const float> samples) {
-    const UnifiedConfig& config = layout_.config;
+    const UnifiedBatchLayout layout{config()};
+    const UnifiedConfig& config = layout.config;
     const TokenMerge::Rules rules{.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(engine_->vocabulary()),
                                   .caseVariantIds =
                                       TokenMerge::caseVariantCanonicalIds(engine_->vocabulary())};
     const std::int64_t total = std::int64_t(samples.size());
     HeardTokens all;
     std::optional<WindowFrames> before;
-    for (const std::int64_t start : layout_.chunkStarts(total)) {
+    for (const std::int64_t start : layout.chunkStarts(total)) {
         platform::checkCancellation();
-        const std::int64_t end = std::min(total, start + layout_.windowSamples());
+        const std::int64_t end = std::min(total, start + layout.windowSamples());
         const WindowFrames frames{int(start / config.frameSamples), int(end / config.frameSamples)};
         const auto encoded = engine_->encode(samples.subspan(std::size_t(start), std::size_t(end - start)));
         const RnntDecoder& decoder = engine_->decoder();

@@ -1,9 +1,7 @@
 #pragma once
 
-#include "VantorAudio/Recognition/LiveRecognizer.h"
 #include "VantorAudio/Recognition/TokenMerge.h"
-#include "VantorAudio/UnifiedStreaming/UnifiedModels.h"
-#include "VantorAudio/Vocabulary/RecognizerBoosting.h"
+#include "VantorAudio/UnifiedStreaming/UnifiedRecognizer.h"
 
 #include <optional>
 #include <span>
@@ -20,30 +18,13 @@ namespace vantor {
 ///     const std::string text = recognizer.transcribe(AudioConverter().resampleAudioFile(file));
 ///
 /// Calls are those of StreamingAsrManager; transcriptions wait for each other.
-class UnifiedAsrManager : public LiveRecognizer {
+class UnifiedAsrManager : public UnifiedRecognizer {
 public:
     explicit UnifiedAsrManager(const UnifiedConfig& config = {},
                                UnifiedEncoderPrecision precision = UnifiedEncoderPrecision::int8,
                                const std::optional<platform::MLModelConfiguration>& configuration = {});
 
     std::string displayName() const override;
-    const UnifiedConfig& config() const { return layout_.config; }
-    UnifiedEncoderPrecision encoderPrecision() const { return precision_; }
-
-    /// Throws as UnifiedModels does. A models root in place of the toolkit's own may be given.
-    void loadModels() override { loadModels(std::nullopt); }
-    void loadModels(const std::optional<platform::Path>& directory,
-                    const std::optional<platform::MLModelConfiguration>& configuration = {},
-                    const ProgressHandler& progressHandler = {});
-    void loadModelsFrom(const platform::Path& folder);
-    void loadModels(UnifiedModels models);
-    /// Terms of the user's own in place of what is misheard for them, from now on. Throws as
-    /// VocabularyBoostingSession does.
-    void configureVocabularyBoosting(const CustomVocabularyContext& vocabulary, const CtcModels& models,
-                                     const std::optional<VocabularyRescorer::Config>& config = {},
-                                     const VocabularyBoostingSession::Thresholds& thresholds = {});
-    /// The same by any other means; an empty function ends it.
-    void configureVocabularyBoosting(VocabularyBoosting boosting);
 
     void processBufferedAudio() override {}
     std::string finish() override;
@@ -61,23 +42,14 @@ public:
     TranscriptionWithTimings transcribeWithTimings(std::span<const float> samples);
 
 private:
-    void requireLoaded() const override;
     std::optional<Window> nextWindow(std::int64_t, bool) override { return std::nullopt; }
     Announcement decode(const Window&, std::vector<float>) override { return {}; }
     void resetStream() override {}
     void unload() override;
+    void begin(UnifiedModels models) override;
 
-    void begin(UnifiedModels models);
     ASRResult transcribeAll(std::span<const float> samples);
     HeardTokens hear(std::span<const float> samples);
-
-    const UnifiedBatchLayout layout_;
-    const UnifiedEncoderPrecision precision_;
-
-    // Under the gate.
-    platform::MLModelConfiguration configuration_;
-    std::optional<UnifiedEngine> engine_;
-    VocabularyBoosting boosting_;
 };
 
 } // namespace vantor

@@ -1,0 +1,58 @@
+#include "VantorAudio/UnifiedStreaming/UnifiedRecognizer.h"
+
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/Recognition/ASRError.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+namespace vantor {
+
+UnifiedRecognizer::UnifiedRecognizer(const UnifiedConfig& config, UnifiedEncoderPrecision precision,
+                                     const std::optional<platform::MLModelConfiguration>& configuration,
+                                     bool isOffline)
+    : logger_(isOffline ? "UnifiedOffline" : "UnifiedStreaming"),
+      source_{config, precision,
+              configuration.value_or(MLModelConfigurationUtils::defaultConfiguration(
+                  platform::MLComputeUnits::cpuAndNeuralEngine)),
+              isOffline} {}
+
+void UnifiedRecognizer::loadModels(const std::optional<platform::Path>& directory,
+                                   const std::optional<platform::MLModelConfiguration>& configuration,
+                                   const ProgressHandler& progressHandler) {
+    const OperationGate::Turn turn(gate_);
+    if (configuration) source_.configuration = *configuration;
+    begin(UnifiedModels::downloadAndLoad(directory, source_, progressHandler, logger_));
+}
+
+void UnifiedRecognizer::loadModelsFrom(const platform::Path& folder) {
+    const OperationGate::Turn turn(gate_);
+    begin(UnifiedModels::load(folder, source_, logger_));
+}
+
+void UnifiedRecognizer::loadModels(UnifiedModels models) {
+    const OperationGate::Turn turn(gate_);
+    begin(std::move(models));
+}
+
+void UnifiedRecognizer::configureVocabularyBoosting(const CustomVocabularyContext& vocabulary,
+                                                    const CtcModels& models,
+                                                    const std::optional<VocabularyRescorer::Config>& config,
+                                                    const VocabularyBoostingSession::Thresholds& thresholds) {
+    configureVocabularyBoosting(makeVocabularyBoosting(
+        vocabulary, models, config.value_or(VocabularyBoostingSession::itnDefaultConfig()), thresholds));
+    logger_.info(fmt::format("Vocabulary boosting configured with {} terms", vocabulary.terms.size()));
+}
+
+void UnifiedRecognizer::configureVocabularyBoosting(VocabularyBoosting boosting) {
+    const OperationGate::Turn turn(gate_);
+    boosting_ = std::move(boosting);
+    boostingChanged();
+}
+
+void UnifiedRecognizer::requireLoaded() const {
+    if (!engine_) throw ASRError::notInitialized();
+}
+
+} // namespace vantor

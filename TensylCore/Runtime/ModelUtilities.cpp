@@ -1,5 +1,6 @@
 #include "TensylCore/Runtime/ModelUtilities.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Models/ComputeUnits.h"
 #include "Platform/System/Files.h"
 
@@ -34,9 +35,8 @@ const Path modelInPackage = "Data/com.apple.CoreML/model.mlmodel";
 
 std::optional<Shape> shapeOf(const std::map<std::string, platform::MLFeatureDescription>& features,
                              const std::string& name) {
-    const auto feature = features.find(name);
-    if (feature == features.end() || !feature->second.multiArrayConstraint) return std::nullopt;
-    return feature->second.multiArrayConstraint->shape;
+    const auto* const constraint = platform::arrayConstraint(features, name);
+    return constraint ? std::optional(constraint->shape) : std::nullopt;
 }
 
 std::optional<std::int64_t> dimension(const std::optional<Shape>& shape, int position) {

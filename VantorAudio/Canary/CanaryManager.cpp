@@ -1,6 +1,7 @@
 #include "VantorAudio/Canary/CanaryManager.h"
 
 #include "Platform/Compute/VectorMath.h"
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/AppLogger.h"
@@ -40,11 +41,9 @@ ModelFamily familyOf(CanaryPrecision precision) {
 
 /// How many tokens the decoder takes, the prompt's included.
 std::int64_t capacityOf(const platform::MLModel& decoder) {
-    const auto& inputs = decoder.modelDescription().inputDescriptionsByName;
-    const auto ids = inputs.find("input_ids");
-    if (ids == inputs.end() || !ids->second.multiArrayConstraint) return maxDecoderSteps;
-    const auto& shape = ids->second.multiArrayConstraint->shape;
-    return shape.empty() || shape.back() < 1 ? maxDecoderSteps : shape.back();
+    const auto* const ids =
+        platform::arrayConstraint(decoder.modelDescription().inputDescriptionsByName, "input_ids");
+    return !ids || ids->shape.empty() || ids->shape.back() < 1 ? maxDecoderSteps : ids->shape.back();
 }
 
 /// One frame after another, where the encoder gives one value after another.

@@ -1,4 +1,5 @@
 #include "Platform/Json/Json.h"
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/System/Files.h"
 #include "VantorAudio/CohereTranscribe/CoherePipeline.h"
 #include "VantorAudio/Foundation/AppLogger.h"
@@ -40,13 +41,8 @@ const char* describe(MLComputeUnits units) {
     return "unknown";
 }
 
-/// Null for an input that isn't an array.
 const MLMultiArrayConstraint* arrayInput(const platform::MLModel& model, const char* name) {
-    const auto& inputs = model.modelDescription().inputDescriptionsByName;
-    const auto input = inputs.find(name);
-    return input == inputs.end() || !input->second.multiArrayConstraint
-               ? nullptr
-               : &*input->second.multiArrayConstraint;
+    return platform::arrayConstraint(model.modelDescription().inputDescriptionsByName, name);
 }
 
 /// The greatest size that a dimension may have; its usual one where there is no limit.

@@ -1,6 +1,7 @@
 #include "VantorAudio/Diarization/OfflineEmbeddingExtractor.h"
 
 #include "Platform/Compute/VectorMath.h"
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/System/Date.h"
 #include "VantorAudio/Diarization/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/ProfileLog.h"
@@ -42,9 +43,7 @@ const AppLogger& logger() {
 
 MLMultiArrayConstraint requireArray(const Descriptions& features, const std::string& name,
                                     const std::string& complaint) {
-    const auto found = features.find(name);
-    if (found != features.end() && found->second.multiArrayConstraint)
-        return *found->second.multiArrayConstraint;
+    if (const auto* const constraint = platform::arrayConstraint(features, name)) return *constraint;
     logger().error(complaint);
     fail(complaint);
 }

@@ -1,5 +1,6 @@
 #include "VantorAudio/Enhancement/LocalVqeStream.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Enhancement/LocalVqeManager.h"
 
@@ -14,20 +15,13 @@ namespace {
 using platform::MLMultiArray;
 using platform::MLMultiArrayDataType;
 
-/// The shape of an input or output array; null when there is no such array.
-const MLMultiArray::Shape* shapeOf(const std::map<std::string, platform::MLFeatureDescription>& features,
-                                   const std::string& name) {
-    const auto feature = features.find(name);
-    if (feature == features.end() || !feature->second.multiArrayConstraint) return nullptr;
-    return &feature->second.multiArrayConstraint->shape;
-}
-
 MLMultiArray makeInput(const platform::MLModel& model, std::int64_t samplesPerCall) {
     const auto& inputs = model.modelDescription().inputDescriptionsByName;
-    const auto *mic = shapeOf(inputs, "mic"), *reference = shapeOf(inputs, "ref");
+    const auto *mic = platform::arrayConstraint(inputs, "mic"),
+               *reference = platform::arrayConstraint(inputs, "ref");
     if (!mic || !reference) throw LocalVqeError::modelLoadingFailed("model lacks 'mic'/'ref' inputs");
-    MLMultiArray array(*mic, MLMultiArrayDataType::float32);
-    if (array.count() != samplesPerCall || *reference != *mic)
+    MLMultiArray array(mic->shape, MLMultiArrayDataType::float32);
+    if (array.count() != samplesPerCall || reference->shape != mic->shape)
         throw LocalVqeError::modelLoadingFailed(
             fmt::format("model consumes {} samples per call, expected {}", array.count(), samplesPerCall));
     return array;

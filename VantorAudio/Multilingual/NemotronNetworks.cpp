@@ -1,5 +1,6 @@
 #include "VantorAudio/Multilingual/NemotronNetworks.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/Text/Forms.h"
@@ -112,11 +113,10 @@ std::optional<platform::MLPredictionOptions> makePredictionOptions(const platfor
 std::optional<std::int64_t> batchLength(const NemotronNetworks& networks) {
     const auto joint = networks.find(NemotronNetwork::jointNoEncProjBatched);
     if (joint == networks.end()) return std::nullopt;
-    const auto& inputs = joint->second.modelDescription().inputDescriptionsByName;
-    const auto frames = inputs.find("encoder_proj");
-    if (frames == inputs.end() || !frames->second.multiArrayConstraint) return std::nullopt;
-    const auto& shape = frames->second.multiArrayConstraint->shape;
-    return shape.size() >= 2 && shape[1] >= 1 ? std::optional(shape[1]) : std::nullopt;
+    const auto* const frames =
+        platform::arrayConstraint(joint->second.modelDescription().inputDescriptionsByName, "encoder_proj");
+    return frames && frames->shape.size() >= 2 && frames->shape[1] >= 1 ? std::optional(frames->shape[1])
+                                                                        : std::nullopt;
 }
 
 bool encoderIsStateful(const NemotronNetworks& networks) {

@@ -1,5 +1,6 @@
 #include "VantorAudio/OptionScoring/QuorviManager.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
@@ -33,12 +34,9 @@ bool encode(const std::string& text, std::span<std::int32_t> ids) {
 using Features = std::map<std::string, platform::MLFeatureDescription>;
 void validate(const Features& features, const std::string& name, const MLMultiArray::Shape& shape,
               MLMultiArrayDataType type) {
-    const auto feature = features.find(name);
-    if (feature != features.end())
-        if (const auto& constraint = feature->second.multiArrayConstraint;
-            constraint && constraint->shape == shape && constraint->dataType == type)
-            return;
-    throw QuorviError::invalidModel("Unexpected shape or type for " + name);
+    const auto* const constraint = platform::arrayConstraint(features, name);
+    if (!constraint || constraint->shape != shape || constraint->dataType != type)
+        throw QuorviError::invalidModel("Unexpected shape or type for " + name);
 }
 
 const platform::MLModel& validated(const platform::MLModel& model) {

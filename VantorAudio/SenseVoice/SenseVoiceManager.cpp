@@ -1,5 +1,6 @@
 #include "VantorAudio/SenseVoice/SenseVoiceManager.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Text/Regex.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
@@ -91,12 +92,10 @@ SenseVoiceManager::SenseVoiceManager(SenseVoiceModels models, std::int32_t langu
 
 std::vector<std::int64_t> SenseVoiceManager::acceptedFrameCounts(const platform::MLModel& encoder) {
     std::vector<std::int64_t> counts;
-    const auto& inputs = encoder.modelDescription().inputDescriptionsByName;
-    if (const auto speech = inputs.find("speech");
-        speech != inputs.end() && speech->second.multiArrayConstraint) {
-        const auto& constraint = *speech->second.multiArrayConstraint;
-        auto shapes = constraint.enumeratedShapes;
-        if (shapes.empty() && constraint.sizeRanges.empty()) shapes.push_back(constraint.shape);
+    if (const auto* const speech =
+            platform::arrayConstraint(encoder.modelDescription().inputDescriptionsByName, "speech")) {
+        auto shapes = speech->enumeratedShapes;
+        if (shapes.empty() && speech->sizeRanges.empty()) shapes.push_back(speech->shape);
         for (const auto& shape : shapes)
             if (shape.size() == 3 && shape[1] > 0) counts.push_back(shape[1]);
     }

@@ -1,6 +1,7 @@
 #include "VantorAudio/Transducer/AsrModels.h"
 
 #include "Platform/Json/Json.h"
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Models/ComputeUnits.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Environment.h"
@@ -69,15 +70,10 @@ std::vector<ModelSpec> modelsOf(const AsrModels::Options& options, MLComputeUnit
 
 void requireInput(const MLModel& model, const std::string& file, const std::string& name,
                   const platform::MLMultiArray::Shape& shape) {
-    const auto& inputs = model.modelDescription().inputDescriptionsByName;
-    const auto input = inputs.find(name);
-    if (input != inputs.end() && input->second.multiArrayConstraint) {
-        const platform::MLMultiArrayConstraint& constraint = *input->second.multiArrayConstraint;
-        if (constraint.shape == shape || !constraint.sizeRanges.empty() ||
-            !constraint.enumeratedShapes.empty())
-            return;
-    }
-    throw AsrModelsError::loadingFailed(fmt::format("{} has no input {} of shape {}", file, name, shape));
+    const auto* const input =
+        platform::arrayConstraint(model.modelDescription().inputDescriptionsByName, name);
+    if (!input || (input->shape != shape && input->sizeRanges.empty() && input->enumeratedShapes.empty()))
+        throw AsrModelsError::loadingFailed(fmt::format("{} has no input {} of shape {}", file, name, shape));
 }
 
 /// Everything but the vocabulary and what a set may lack, checked against what the decoder will ask for.
@@ -150,12 +146,9 @@ bool fetch(ModelHub::Request request, const AsrModels::Options& options, bool fo
 
 /// The length in frames that an encoder takes.
 std::optional<int> melFramesOf(const MLModel& encoder) {
-    const auto& inputs = encoder.modelDescription().inputDescriptionsByName;
-    const auto mel = inputs.find("mel");
-    if (mel == inputs.end() || !mel->second.multiArrayConstraint ||
-        mel->second.multiArrayConstraint->shape.empty())
-        return std::nullopt;
-    return int(mel->second.multiArrayConstraint->shape.back());
+    const auto* const mel =
+        platform::arrayConstraint(encoder.modelDescription().inputDescriptionsByName, "mel");
+    return mel && !mel->shape.empty() ? std::optional(int(mel->shape.back())) : std::nullopt;
 }
 
 /// The encoder's functions for fixed lengths, named "enc_5000ms" and the like.

@@ -1,5 +1,6 @@
 #include "VantorAudio/Transducer/TdtModelInference.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
@@ -42,11 +43,9 @@ platform::MLPredictionOptions answersOf(const platform::MLModel& joint) {
     platform::MLPredictionOptions options;
     const auto& outputs = joint.modelDescription().outputDescriptionsByName;
     for (const char* name : {"token_id", "token_prob", "duration"}) {
-        const auto output = outputs.find(name);
-        if (output == outputs.end() || !output->second.multiArrayConstraint) continue;
-        const platform::MLMultiArrayConstraint& constraint = *output->second.multiArrayConstraint;
-        if (!constraint.shape.empty())
-            options.outputBackings.emplace(name, MLMultiArray(constraint.shape, constraint.dataType));
+        const auto* const output = platform::arrayConstraint(outputs, name);
+        if (output && !output->shape.empty())
+            options.outputBackings.emplace(name, MLMultiArray(output->shape, output->dataType));
     }
     return options;
 }

@@ -1,5 +1,6 @@
 #include "VantorAudio/Vocabulary/CtcKeywordSpotter.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Characters.h"
 #include "VantorAudio/Foundation/VDSPOperations.h"
@@ -153,10 +154,9 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float>
 }
 
 CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const float> window) const {
-    const auto& inputs = melSpectrogram_.modelDescription().inputDescriptionsByName;
-    const auto declared = inputs.find("audio");
-    const bool hasBatch = declared != inputs.end() && declared->second.multiArrayConstraint &&
-                          declared->second.multiArrayConstraint->shape.size() == 2;
+    const auto* const declared =
+        platform::arrayConstraint(melSpectrogram_.modelDescription().inputDescriptionsByName, "audio");
+    const bool hasBatch = declared && declared->shape.size() == 2;
     const MLMultiArray audio(hasBatch ? MLMultiArray::Shape{1, std::int64_t(maxModelSamples)}
                                       : MLMultiArray::Shape{std::int64_t(maxModelSamples)},
                              MLMultiArrayDataType::float32);

@@ -2,6 +2,7 @@
 
 #include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/System/Date.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Diarization/Online/SegmentationProcessor.h"
@@ -73,12 +74,10 @@ std::vector<float> cleaned(std::span<const float> samples) {
 /// Into how many frames the model divides a chunk. One that takes several chunks at once leaves that open
 /// until it is asked.
 std::size_t frameCount(const platform::MLModel& segmentationModel) {
-    const auto& outputs = segmentationModel.modelDescription().outputDescriptionsByName;
-    const auto segments = outputs.find("segments");
-    if (segments != outputs.end() && segments->second.multiArrayConstraint)
-        if (const auto& shape = segments->second.multiArrayConstraint->shape;
-            shape.size() > 1 && shape[1] > 0)
-            return std::size_t(shape[1]);
+    const auto* const segments =
+        platform::arrayConstraint(segmentationModel.modelDescription().outputDescriptionsByName, "segments");
+    if (segments && segments->shape.size() > 1 && segments->shape[1] > 0)
+        return std::size_t(segments->shape[1]);
     const std::size_t frames =
         SegmentationProcessor::getSegments({}, segmentationModel, EmbeddingExtractor::windowLength)
             .segments.rows();

@@ -53,7 +53,6 @@ void AppModel::Jobs::start() {
 
     reloadMeetings();
     const auto stale = recover();
-    if (!stale.empty()) reloadMeetings();
     loginItem.configureOnFirstLaunch();
     model.refreshReadiness();
     if (!model.needsSetup() && !state.meetings.empty())
@@ -71,6 +70,7 @@ void AppModel::Jobs::start() {
 std::vector<std::int64_t> AppModel::Jobs::recover() {
     std::vector<std::int64_t> stale;
     if (!services.isOnlyCopy) return stale;
+    bool hasClosed = false;
     constexpr int recent = 5;
     for (const Meeting& meeting : state.meetings | std::views::take(recent)) {
         if (meeting.endedAt) {
@@ -82,11 +82,13 @@ std::vector<std::int64_t> AppModel::Jobs::recover() {
             for (const Segment& segment : store->segments(meeting.id))
                 seconds = std::max(seconds, segment.end);
             store->endMeeting(meeting.id, meeting.startedAt + seconds);
+            hasClosed = true;
             stale.push_back(meeting.id);
         } catch (const StoreError&) {
             // The next start tries again; the others don't wait for that.
         }
     }
+    if (hasClosed) reloadMeetings();
     return stale;
 }
 

@@ -1,4 +1,5 @@
 #include "Platform/Tasks/Task.h"
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Enhancement/LocalVqeManager.h"
 
 #include <gmock/gmock.h>
@@ -7,7 +8,7 @@
 #include <numeric>
 
 using namespace vantor;
-using platform::MLMultiArray;
+using scripted::Array;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -19,30 +20,20 @@ struct Echoless {
     std::atomic<int> failingCall = -1;
 
     platform::MLModel model(std::int64_t samples) {
-        platform::MLModelDescription description;
-        const auto declare = [](auto& features, const char* name, MLMultiArray::Shape shape) {
-            features[name].multiArrayConstraint = platform::MLMultiArrayConstraint{.shape = std::move(shape)};
-        };
-        declare(description.inputDescriptionsByName, "mic", {1, samples});
-        declare(description.inputDescriptionsByName, "ref", {1, samples});
-        declare(description.inputDescriptionsByName, "in_tail", {256});
-        declare(description.outputDescriptionsByName, "enhanced", {1, samples});
-        declare(description.outputDescriptionsByName, "out_tail", {256});
-        return {description,
-                [this, samples](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-                    if (calls++ == failingCall)
-                        throw platform::MLModelError(platform::MLModelError::Reason::invalidInput, "broken");
-                    std::vector<float> sound = input.multiArray("in_tail")->toFloats();
-                    const auto mic = input.multiArray("mic")->toFloats(),
-                               played = input.multiArray("ref")->toFloats();
-                    for (std::size_t i = 0; i < mic.size(); ++i) sound.push_back(mic[i] - played[i]);
-                    const std::vector<float> tail(sound.end() - 256, sound.end());
-                    sound.resize(std::size_t(samples));
-                    return std::make_shared<platform::MLDictionaryFeatureProvider>(
-                        std::map<std::string, platform::MLFeatureValue>{
-                            {"enhanced", MLMultiArray::ofFloats({1, samples}, sound)},
-                            {"out_tail", MLMultiArray::ofFloats({256}, tail)}});
-                }};
+        return scripted::model(
+            {{"mic", {{1, samples}}}, {"ref", {{1, samples}}}, {"in_tail", {{256}}}},
+            [this, samples](const scripted::Given& input) -> scripted::Answer {
+                if (calls++ == failingCall)
+                    throw platform::MLModelError(platform::MLModelError::Reason::invalidInput, "broken");
+                std::vector<float> sound = input.at("in_tail").toFloats();
+                const auto mic = input.at("mic").toFloats(), played = input.at("ref").toFloats();
+                for (std::size_t i = 0; i < mic.size(); ++i) sound.push_back(mic[i] - played[i]);
+                const std::vector<float> tail(sound.end() - 256, sound.end());
+                sound.resize(std::size_t(samples));
+                return {{"enhanced", Array::ofFloats({1, samples}, sound)},
+                        {"out_tail", Array::ofFloats({256}, tail)}};
+            },
+            {{"enhanced", {{1, samples}}}, {"out_tail", {{256}}}});
     }
 };
 

@@ -3,6 +3,7 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
@@ -29,26 +30,17 @@ std::vector<float> speechBut(int windows, std::vector<int> silent) {
 
 /// A detector whose answers are the loudness of what it hears.
 VadManager loudness() {
-    using platform::MLMultiArray;
-    const auto array = [](MLMultiArray::Shape shape) {
-        return platform::MLFeatureDescription{
-            .multiArrayConstraint = platform::MLMultiArrayConstraint{.shape = std::move(shape)}};
-    };
-    const platform::MLModelDescription description{
-        .inputDescriptionsByName = {{"audio_input", array({1, 4160})},
-                                    {"hidden_state", array({1, 128})},
-                                    {"cell_state", array({1, 128})}},
-        .outputDescriptionsByName = {{"vad_output", array({1, 1})},
-                                     {"new_hidden_state", array({1, 128})},
-                                     {"new_cell_state", array({1, 128})}}};
-    return {{}, {description, [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-                     const MLMultiArray sound = *input.multiArray("audio_input");
-                     return std::make_shared<platform::MLDictionaryFeatureProvider>(
-                         std::map<std::string, platform::MLFeatureValue>{
-                             {"vad_output", MLMultiArray::ofFloats({1, 1}, {float(sound[4159])})},
-                             {"new_hidden_state", *input.multiArray("hidden_state")},
-                             {"new_cell_state", *input.multiArray("cell_state")}});
-                 }}};
+    return {
+        {},
+        scripted::model(
+            {{"audio_input", {{1, 4160}}}, {"hidden_state", {{1, 128}}}, {"cell_state", {{1, 128}}}},
+            [](const scripted::Given& input) -> scripted::Answer {
+                const float last = float(input.at("audio_input")[4159]);
+                return {{"vad_output", scripted::Array::ofFloats({1, 1}, {last})},
+                        {"new_hidden_state", input.at("hidden_state")},
+                        {"new_cell_state", input.at("cell_state")}};
+            },
+            {{"vad_output", {{1, 1}}}, {"new_hidden_state", {{1, 128}}}, {"new_cell_state", {{1, 128}}}})};
 }
 
 TEST(VadManagerTest, HearsWhoSpeaksInRecordings) {

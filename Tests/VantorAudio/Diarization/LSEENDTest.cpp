@@ -8,7 +8,6 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <filesystem>
 
 using namespace vantor;
 using namespace diarizationModels;
@@ -235,9 +234,9 @@ TEST(LSEENDModel, RefusesWhatItCantUse) {
     // Found in the cache, without the hub; but it is a model of another kind.
     const platform::TemporaryFolder root;
     const platform::Path place = root.path() / "ls-eend/ami/optimized/ami/200ms";
-    std::filesystem::create_directories(place);
-    std::filesystem::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
-                          place / "ls_eend_ami_200ms.mlmodelc", std::filesystem::copy_options::recursive);
+    platform::files::createFolder(place);
+    platform::files::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
+                          place / "ls_eend_ami_200ms.mlmodelc");
     ModelHub::setOfflineMode(true);
     using namespace ModelNames::LSEEND;
     EXPECT_THROW(LSEENDModel::load(Variant::ami, StepSize::step200ms, root.path()), LSEENDError);

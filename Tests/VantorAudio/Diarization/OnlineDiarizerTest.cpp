@@ -13,7 +13,6 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <filesystem>
 #include <set>
 #include <sstream>
 
@@ -121,11 +120,10 @@ TEST(DiarizerManager, EmbedsAClipOfAnyLength) {
 
 TEST(DiarizerModels, LieInTheFolderOfTheirNameBesideTheGivenOne) {
     const platform::TemporaryFolder root;
-    std::filesystem::create_directory(root / "speaker-diarization");
+    platform::files::createFolder(root / "speaker-diarization");
     for (const char* name : {"pyannote_segmentation.mlmodelc", "wespeaker_v2.mlmodelc"})
-        std::filesystem::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
-                              root.path() / "speaker-diarization" / name,
-                              std::filesystem::copy_options::recursive);
+        platform::files::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
+                              root / "speaker-diarization" / name);
     ModelHub::setOfflineMode(true);
     for (const char* folder : {"speaker-diarization", "speaker-diarization/", "elsewhere"})
         EXPECT_NO_THROW(DiarizerModels::load(root / folder));
@@ -192,8 +190,8 @@ TEST(CampPlusModels, AreThereOnlyWhenTheyAreWhole) {
     EXPECT_THROW(CampPlusModels::load(folder.path()), ASRError);
     for (const char* name : {"CamPlusPreprocessor_v2.mlmodelc", "CamPlusPlus_v2.mlmodelc"}) {
         EXPECT_FALSE(CampPlusModels::modelsExist(folder.path()));
-        std::filesystem::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
-                              folder / name, std::filesystem::copy_options::recursive);
+        platform::files::copy(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc",
+                              folder / name);
     }
     EXPECT_TRUE(CampPlusModels::modelsExist(folder.path()));
     EXPECT_NO_THROW(CampPlusModels::load(folder.path()));

@@ -1,5 +1,6 @@
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/Diarization/OfflineDiarizerManager.h"
@@ -17,16 +18,7 @@ protected:
     const Path voices = test::resources() / "voices-mini";
     const Path folder = root / "speaker-diarization";
 
-    void publish() {
-        std::map<std::string, std::string> contents;
-        files::walk(voices / "speaker-diarization", [&](const Path& path, const files::Info& info) {
-            if (info.isFile)
-                contents[path.lexically_relative(voices / "speaker-diarization").string()] =
-                    files::read(path);
-            return files::Walk::into;
-        });
-        server.add(repository, contents);
-    }
+    void publish() { server.add(repository, test::contentsOf(voices / "speaker-diarization")); }
     void install() { files::copy(voices / "speaker-diarization", folder); }
 };
 

@@ -1,5 +1,6 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioCoreMLBackbone.h"
 
+#include "Tests/Support/Failure.h"
 #include "Tests/VantorAudio/AudioLanguageModel/ScriptedNetwork.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 
@@ -149,14 +150,7 @@ Ids someTokens(int count) {
     return ids;
 }
 
-std::string failure(const std::function<void()>& operation) {
-    try {
-        operation();
-    } catch (const LFM3AudioError& error) {
-        return error.what();
-    }
-    return "";
-}
+constexpr auto failure = test::failure<LFM3AudioError>;
 
 TEST_F(LFM3AudioBackboneTest, AnswersFromAllThatItReadHoweverThatWasCut) {
     for (const bool padFirst : {true, false}) {

@@ -1,6 +1,7 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioModels.h"
 
 #include "Platform/Models/Network/LoadedFolder.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
@@ -131,14 +132,7 @@ protected:
     }
 };
 
-std::string failure(const std::function<void()>& operation) {
-    try {
-        operation();
-    } catch (const platform::Error& error) {
-        return error.what();
-    }
-    return "";
-}
+constexpr auto failure = test::failure<platform::Error>;
 
 } // namespace
 

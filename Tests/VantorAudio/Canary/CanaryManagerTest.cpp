@@ -1,5 +1,6 @@
 #include "VantorAudio/Canary/CanaryManager.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -100,14 +101,7 @@ std::vector<float> numbered(std::size_t count) {
     return samples;
 }
 
-std::string failure(const std::function<void()>& operation) {
-    try {
-        operation();
-    } catch (const ASRError& error) {
-        return error.what();
-    }
-    return "";
-}
+constexpr auto failure = test::failure<ASRError>;
 
 } // namespace
 

@@ -1,5 +1,6 @@
 #include "VantorAudio/CohereTranscribe/CoherePipeline.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/VantorAudio/ScriptedModel.h"
 
 #include <fmt/format.h>
@@ -18,14 +19,7 @@ namespace {
 
 constexpr CohereMelSpectrogram::Config frontEnd{16000, 400, 160, 128, 0, 8000, 0.97f, 2, 0x1p-24f, 1e-5f};
 
-std::string failure(const std::function<void()>& operation) {
-    try {
-        operation();
-    } catch (const CohereAsrError& error) {
-        return error.what();
-    }
-    return "";
-}
+constexpr auto failure = test::failure<CohereAsrError>;
 
 std::vector<float> noise(std::size_t count) {
     std::vector<float> samples(count);

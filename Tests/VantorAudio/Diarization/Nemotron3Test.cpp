@@ -1,3 +1,4 @@
+#include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/DiarizationModels.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
@@ -241,10 +242,7 @@ TEST_F(Nemotron3ModelsTest, ReplacesWeightsOfAnotherRelease) {
     // A network of another kind stands in: all goes well until it is asked for its inputs.
     std::map<std::string, std::string> published{{"learnable_sil_emb.bin", std::string(4 * dims, '\0')}};
     const platform::Path standIn = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(standIn))
-        if (entry.is_regular_file())
-            published[model + "/" + entry.path().lexically_relative(standIn).string()] =
-                platform::files::read(entry.path());
+    published.merge(test::contentsOf(standIn, model + "/"));
     const RepoInfo& repo = repoInfo(Repo::nemotron3Diarization);
     server.add(repo.remotePath, published);
 

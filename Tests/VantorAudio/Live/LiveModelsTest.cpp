@@ -1,5 +1,6 @@
 #include "Platform/Json/Json.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/EndOfUtterance/StreamingEouAsrManager.h"
@@ -24,15 +25,10 @@ protected:
         const std::string prefix = info.subPath ? *info.subPath + "/" : "";
         std::map<std::string, std::string> contents;
         for (const auto& [name, source] : names) {
-            if (!files::isFolder(trained / source)) {
+            if (files::isFolder(trained / source))
+                contents.merge(test::contentsOf(trained / source, prefix + name + "/"));
+            else
                 contents[prefix + name] = files::read(trained / source);
-                continue;
-            }
-            files::walk(trained / source, [&](const Path& path, const files::Info& file) {
-                const std::string inside = path.lexically_relative(trained / source).string();
-                if (file.isFile) contents[prefix + name + "/" + inside] = files::read(path);
-                return files::Walk::into;
-            });
         }
         server.add(info.remotePath, contents, std::string(40, 'a'), info.revision);
     }

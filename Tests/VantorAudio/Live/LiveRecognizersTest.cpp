@@ -1,5 +1,5 @@
-#include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Tests/VantorAudio/Live/ScriptedLiveNetworks.h"
+#include "Tests/VantorAudio/SoundBuffer.h"
 #include "VantorAudio/EndOfUtterance/StreamingEouAsrManager.h"
 #include "VantorAudio/Live/StreamingModelVariant.h"
 #include "VantorAudio/NemotronStreaming/StreamingNemotronAsrManager.h"
@@ -20,13 +20,6 @@ namespace {
 /// Clicks at both ends, on the borders of windows, and in neighbouring frames.
 const std::vector<int> clickFrames{0, 1, 6, 7, 27, 28, 29, 55, 56, 60, 61, 90, 111, 112, 140, 153};
 const std::vector<float> sound = ScriptedLiveNetworks::clicks(clickFrames, 154 * 1280 - 500);
-
-platform::AVAudioPCMBuffer bufferOf(std::span<const float> samples) {
-    platform::AVAudioPCMBuffer buffer({16000, 1}, std::max<std::size_t>(1, samples.size()));
-    buffer.setFrameLength(samples.size());
-    std::ranges::copy(samples, buffer.floatChannelData(0));
-    return buffer;
-}
 
 StreamingEouModels eouModels(ScriptedLiveNetworks& networks, StreamingChunkSize size) {
     const StreamingChunkGeometry shape = geometry(size);

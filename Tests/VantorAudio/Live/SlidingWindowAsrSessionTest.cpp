@@ -1,9 +1,9 @@
 #include "VantorAudio/Live/SlidingWindowAsrSession.h"
 
-#include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/SoundBuffer.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
 
 #include <gmock/gmock.h>
@@ -20,11 +20,7 @@ std::string spoken(const std::string& name) {
 }
 
 platform::AVAudioPCMBuffer recording(const std::string& name) {
-    const std::vector<float> samples = AudioConverter().resampleAudioFile(folder / "speech" / name);
-    platform::AVAudioPCMBuffer buffer({16000, 1}, samples.size());
-    buffer.setFrameLength(samples.size());
-    std::ranges::copy(samples, buffer.floatChannelData(0));
-    return buffer;
+    return bufferOf(AudioConverter().resampleAudioFile(folder / "speech" / name));
 }
 
 AsrModels models() {
@@ -58,9 +54,7 @@ TEST(SlidingWindowAsrManager, HearsTheFirstWordOnce) {
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(models());
     recognizer.startStreaming(AudioSource::system);
-    platform::AVAudioPCMBuffer silence({16000, 1}, 12 * 16000);
-    silence.setFrameLength(12 * 16000);
-    recognizer.streamAudio(silence);
+    recognizer.streamAudio(bufferOf(std::vector<float>(12 * 16000)));
     recognizer.streamAudio(recording("en-report.wav"));
     EXPECT_EQ(recognizer.finish(), spoken("en-report.wav"));
 }

@@ -2,6 +2,7 @@
 
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
@@ -25,13 +26,7 @@ const std::vector<std::string> small{"PldaRho.mlmodelc", "FBank.mlmodelc"};
 
 /// The demonstration networks as the hub would have them.
 std::map<std::string, std::string> diarizerFiles() {
-    const Path folder = test::resources() / "voices-mini/speaker-diarization";
-    std::map<std::string, std::string> contents;
-    files::walk(folder, [&](const Path& path, const files::Info& info) {
-        if (info.isFile) contents[path.lexically_relative(folder).string()] = files::read(path);
-        return files::Walk::into;
-    });
-    return contents;
+    return test::contentsOf(test::resources() / "voices-mini/speaker-diarization");
 }
 
 } // namespace

@@ -1,3 +1,4 @@
+#include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
@@ -123,13 +124,8 @@ TEST_F(MultilingualDownload, WhatAnInterruptedDownloadLeftOutIsFetched) {
     const platform::Path network = test::resources() / "speech-mini/MelSpectrogram.mlmodelc";
     std::map<std::string, std::string> published{{"latin/560ms/metadata.json", "{}"},
                                                  {"latin/560ms/tokenizer.json", "{}"}};
-    files::walk(network, [&](const platform::Path& file, const files::Info& info) {
-        if (info.isFile)
-            for (const char* name : {"encoder", "decoder_joint"})
-                published[std::string("latin/560ms/") + name + ".mlmodelc/" +
-                          file.lexically_relative(network).string()] = files::read(file);
-        return files::Walk::into;
-    });
+    for (const char* model : {"latin/560ms/encoder.mlmodelc/", "latin/560ms/decoder_joint.mlmodelc/"})
+        published.merge(test::contentsOf(network, model));
     server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath), published);
     const Shared::Variant variant{.languageCode = "en", .chunkMs = 560, .directory = root.path()};
     const platform::Path folder = root / "nemotron-multilingual/latin/560ms";

@@ -1,5 +1,6 @@
 #include "VantorAudio/OptionScoring/QuorviManager.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ScriptedModel.h"
 
@@ -14,14 +15,7 @@ using testing::HasSubstr;
 
 namespace {
 
-std::string failure(const std::function<void()>& operation) {
-    try {
-        operation();
-    } catch (const QuorviError& error) {
-        return error.what();
-    }
-    return "";
-}
+constexpr auto failure = test::failure<QuorviError>;
 
 const scripted::Ports inputs{{"context_ids", {{1, 224}, scripted::int32}},
                              {"option_ids", {{1, 32, 96}, scripted::int32}},

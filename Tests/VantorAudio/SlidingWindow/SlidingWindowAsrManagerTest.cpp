@@ -3,6 +3,7 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/SoundBuffer.h"
 #include "Tests/VantorAudio/Transducer/ScriptedTransducer.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -13,18 +14,10 @@
 #include <random>
 
 using namespace vantor;
-using platform::AVAudioPCMBuffer;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
 namespace {
-
-AVAudioPCMBuffer bufferOf(std::span<const float> samples, double rate = 16000) {
-    AVAudioPCMBuffer buffer({rate, 1}, samples.size());
-    buffer.setFrameLength(samples.size());
-    std::ranges::copy(samples, buffer.floatChannelData(0));
-    return buffer;
-}
 
 void stream(SlidingWindowAsrManager& recognizer, std::span<const float> samples) {
     std::mt19937 random(3);

@@ -1,5 +1,7 @@
 #include "VantorAudio/Transducer/AsrModels.h"
 #include "Platform/Tasks/Cancellation.h"
+#include "Tests/Support/Failure.h"
+#include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
@@ -20,23 +22,9 @@ constexpr auto folderName = "parakeet-tdt-0.6b-v2";
 
 Path original() { return test::resources() / "tdt-mini" / folderName; }
 
-std::map<std::string, std::string> hubFiles() {
-    std::map<std::string, std::string> contents;
-    files::walk(original(), [&](const Path& path, const files::Info& info) {
-        if (info.isFile) contents[path.lexically_relative(original()).string()] = files::read(path);
-        return files::Walk::into;
-    });
-    return contents;
-}
+std::map<std::string, std::string> hubFiles() { return test::contentsOf(original()); }
 
-std::string failure(const std::function<void()>& operation) {
-    try {
-        operation();
-    } catch (const AsrModelsError& error) {
-        return error.what();
-    }
-    return "";
-}
+constexpr auto failure = test::failure<AsrModelsError>;
 
 } // namespace
 

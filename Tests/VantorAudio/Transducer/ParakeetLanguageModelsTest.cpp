@@ -1,4 +1,5 @@
 #include "VantorAudio/Transducer/ParakeetLanguageModels.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
 
@@ -22,14 +23,7 @@ const ParakeetLanguageModelConfig config{.blankId = 3,
                                          .hasFp32Encoder = true,
                                          .fp32EncoderFileName = "EncoderFp32.mlmodelc"};
 
-std::string failure(const std::function<void()>& operation) {
-    try {
-        operation();
-    } catch (const AsrModelsError& error) {
-        return error.what();
-    }
-    return "";
-}
+constexpr auto failure = test::failure<AsrModelsError>;
 
 } // namespace
 

@@ -1,6 +1,7 @@
 #include "VantorAudio/Vocabulary/VocabularyBoostingSession.h"
 
 #include "Platform/Json/Json.h"
+#include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
@@ -59,15 +60,7 @@ class VocabularyBoosting : public HubTest {
 protected:
     const Path folder = root / folderName;
 
-    static std::map<std::string, std::string> hubFiles() {
-        std::map<std::string, std::string> contents;
-        files::walk(resources / folderName, [&](const Path& path, const files::Info& info) {
-            if (info.isFile)
-                contents[path.lexically_relative(resources / folderName).string()] = files::read(path);
-            return files::Walk::into;
-        });
-        return contents;
-    }
+    static std::map<std::string, std::string> hubFiles() { return test::contentsOf(resources / folderName); }
 };
 
 TEST_F(VocabularyBoosting, FromTheHubToABoostedText) {

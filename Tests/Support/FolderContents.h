@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Platform/System/Files.h"
+
+#include <map>
+#include <string>
+
+namespace test {
+
+/// The files of a folder as a ModelHub publishes them: contents by path, with `prefix` in front of each.
+inline std::map<std::string, std::string> contentsOf(const platform::Path& folder,
+                                                     const std::string& prefix = "") {
+    namespace files = platform::files;
+    std::map<std::string, std::string> contents;
+    files::walk(folder, [&](const platform::Path& path, const files::Info& info) {
+        if (info.isFile) contents[prefix + path.lexically_relative(folder).string()] = files::read(path);
+        return files::Walk::into;
+    });
+    return contents;
+}
+
+} // namespace test

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Platform/Audio/AVAudioPCMBuffer.h"
+
+#include <algorithm>
+#include <span>
+
+/// Samples of one channel as a microphone hands them over.
+inline platform::AVAudioPCMBuffer bufferOf(std::span<const float> samples) {
+    platform::AVAudioPCMBuffer buffer({16000, 1}, std::max<std::size_t>(1, samples.size()));
+    buffer.setFrameLength(samples.size());
+    std::ranges::copy(samples, buffer.floatChannelData(0));
+    return buffer;
+}

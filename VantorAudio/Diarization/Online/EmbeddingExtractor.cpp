@@ -49,15 +49,14 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
                              std::size_t(windowLength));
 
     std::vector<std::size_t> speakers;
-    std::vector<platform::MLModel::Features> inputs;
+    std::vector<MLMultiArray> speakerMasks;
     for (std::size_t i = 0; i < masks.rows(); ++i) {
         if (frames == 0 || platform::sum(masks.row(i)) < minActivityThreshold) continue;
-        const MLMultiArray mask = firstRow(repeated(masks.row(i), heardFrames, frames), std::int64_t(frames));
         speakers.push_back(i);
-        inputs.push_back(std::make_shared<ZeroCopyFeatureProvider>(
-            ZeroCopyFeatureProvider::Features{{"waveform", waveform}, {"mask", mask}}));
+        speakerMasks.push_back(firstRow(repeated(masks.row(i), heardFrames, frames), std::int64_t(frames)));
     }
-    const auto outputs = model_.predictions(inputs);
+    const std::vector<MLMultiArray> waveforms(speakers.size(), waveform);
+    const auto outputs = model_.predictions(ZeroCopyFeatureProvider::batchProvider(waveforms, speakerMasks));
     for (std::size_t i = 0; i < speakers.size(); ++i) {
         const auto output = outputs[i]->multiArray("embedding");
         if (!output || output->count() < std::int64_t(embeddingSize))

@@ -169,9 +169,8 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
     });
 }
 
-Nemotron3Models::Features Nemotron3Models::separateInputs(std::span<const float> chunk,
-                                                          std::int64_t chunkLength,
-                                                          const SpeakerMemory& memory) const {
+void Nemotron3Models::fillSeparateInputs(std::span<const float> chunk, std::int64_t chunkLength,
+                                         const SpeakerMemory& memory) const {
     const auto fill = [&](const std::string& name, std::span<const float> values, std::int64_t length) {
         ANEMemoryUtils::optimizedCopy(values, *inputs_.at(name).multiArrayValue(), 0, true);
         inputs_.at(name + "_lengths").multiArrayValue()->set(0, double(length));
@@ -179,12 +178,10 @@ Nemotron3Models::Features Nemotron3Models::separateInputs(std::span<const float>
     fill("chunk", chunk, chunkLength);
     fill("spkcache", memory.spkcache, memory.spkcacheLength);
     fill("fifo", memory.fifo, memory.fifoLength);
-    return inputs_;
 }
 
-Nemotron3Models::Features Nemotron3Models::packedInputs(std::span<const float> chunkEmbeddings,
-                                                        std::int64_t chunkLength,
-                                                        const SpeakerMemory& memory) const {
+void Nemotron3Models::fillPackedInput(std::span<const float> chunkEmbeddings, std::int64_t chunkLength,
+                                      const SpeakerMemory& memory) const {
     std::vector<float> packed(memory.spkcache);
     packed.insert(packed.end(), memory.fifo.begin(), memory.fifo.end());
     const auto valid = chunkEmbeddings.first(std::size_t(chunkLength * config_.preEncoderDims));
@@ -196,7 +193,6 @@ Nemotron3Models::Features Nemotron3Models::packedInputs(std::span<const float> c
     std::fill_n(bias.begin(), frames, 0.0f);
     ANEMemoryUtils::optimizedCopy(mask, *inputs_.at("output_mask").multiArrayValue(), 0, true);
     ANEMemoryUtils::optimizedCopy(bias, *inputs_.at("attn_bias").multiArrayValue());
-    return inputs_;
 }
 
 /// The network's first stage: each row of eight mel frames times the projection.
@@ -209,8 +205,8 @@ std::vector<float> Nemotron3Models::projected(std::span<const float> chunk) cons
     return embeddings;
 }
 
-platform::MLModel::Features Nemotron3Models::predict(const Features& inputs) {
-    const platform::MLDictionaryFeatureProvider provider(inputs);
+platform::MLModel::Features Nemotron3Models::predict() {
+    const platform::MLDictionaryFeatureProvider provider(inputs_);
     try {
         return model_.prediction(provider, predictionOptions_);
     } catch (const platform::MLModelError& error) {
@@ -230,12 +226,14 @@ Nemotron3Models::Output Nemotron3Models::run(std::span<const float> chunk, std::
         throw Nemotron3Error(Case::invalidState, fmt::format("{} features for a chunk of {} mel frames",
                                                              chunk.size(), chunkLength));
     const double start = steadySeconds();
-    if (config_.splitGraph) output.chunkEmbeddings = projected(chunk);
-    const Features inputs = config_.splitGraph
-                                ? packedInputs(output.chunkEmbeddings, output.chunkLength, memory)
-                                : separateInputs(chunk, chunkLength, memory);
+    if (config_.splitGraph) {
+        output.chunkEmbeddings = projected(chunk);
+        fillPackedInput(output.chunkEmbeddings, output.chunkLength, memory);
+    } else {
+        fillSeparateInputs(chunk, chunkLength, memory);
+    }
     const double prepared = steadySeconds();
-    const auto result = predict(inputs);
+    const auto result = predict();
     const double predicted = steadySeconds();
     const auto read = [&](const char* name) {
         const auto array = result->multiArray(name);

@@ -52,12 +52,12 @@ private:
 
     static Nemotron3Models load(const Nemotron3Config& config, const platform::Path& model,
                                 const platform::Path& sideFiles, platform::MLComputeUnits computeUnits);
-    Features separateInputs(std::span<const float> chunk, std::int64_t chunkLength,
+    void fillSeparateInputs(std::span<const float> chunk, std::int64_t chunkLength,
                             const SpeakerMemory& memory) const;
-    Features packedInputs(std::span<const float> chunkEmbeddings, std::int64_t chunkLength,
-                          const SpeakerMemory& memory) const;
+    void fillPackedInput(std::span<const float> chunkEmbeddings, std::int64_t chunkLength,
+                         const SpeakerMemory& memory) const;
     std::vector<float> projected(std::span<const float> chunk) const;
-    platform::MLModel::Features predict(const Features& inputs);
+    platform::MLModel::Features predict();
 
     Nemotron3Config config_;
     platform::MLModel model_;

@@ -243,10 +243,7 @@ DiarizerTimelineUpdate DiarizerTimeline::addPredictions(std::vector<float> final
                                                         std::vector<float> tentativePredictions) {
     std::lock_guard lock(mutex_);
     verifyPredictionCounts(finalizedPredictions, tentativePredictions);
-    const std::int64_t finalized = std::ssize(finalizedPredictions) / config_.numSpeakers,
-                       tentative = std::ssize(tentativePredictions) / config_.numSpeakers;
-    return segment({finalizedCursorFrame_, std::move(finalizedPredictions), finalized,
-                    std::move(tentativePredictions), tentative});
+    return segment(std::move(finalizedPredictions), std::move(tentativePredictions));
 }
 
 DiarizerTimelineUpdate DiarizerTimeline::addChunk(DiarizerChunkResult chunk) {
@@ -262,12 +259,17 @@ DiarizerTimelineUpdate DiarizerTimeline::rebuild(std::vector<float> finalizedPre
     verifyPredictionCounts(finalizedPredictions, tentativePredictions);
     resetUnlocked();
     if (!keepingSpeakers) speakers_.clear();
-    const std::int64_t finalized = std::ssize(finalizedPredictions) / config_.numSpeakers,
-                       tentative = std::ssize(tentativePredictions) / config_.numSpeakers;
-    DiarizerTimelineUpdate update =
-        segment({0, std::move(finalizedPredictions), finalized, std::move(tentativePredictions), tentative});
+    DiarizerTimelineUpdate update = segment(std::move(finalizedPredictions), std::move(tentativePredictions));
     if (isComplete) finalizeUnlocked();
     return update;
+}
+
+DiarizerTimelineUpdate DiarizerTimeline::segment(std::vector<float> finalizedPredictions,
+                                                 std::vector<float> tentativePredictions) {
+    const std::int64_t finalized = std::ssize(finalizedPredictions) / config_.numSpeakers,
+                       tentative = std::ssize(tentativePredictions) / config_.numSpeakers;
+    return segment({finalizedCursorFrame_, std::move(finalizedPredictions), finalized,
+                    std::move(tentativePredictions), tentative});
 }
 
 DiarizerTimelineUpdate DiarizerTimeline::segment(DiarizerChunkResult chunk) {

@@ -153,6 +153,8 @@ private:
     // All of these are called under the lock.
     void verifyPredictionCounts(std::span<const float> finalized, std::span<const float> tentative) const;
     DiarizerTimelineUpdate segment(DiarizerChunkResult chunk);
+    DiarizerTimelineUpdate segment(std::vector<float> finalizedPredictions,
+                                   std::vector<float> tentativePredictions);
     std::vector<DiarizerSegment> updateSegments(std::span<const float> predictions, bool isFinalized);
     void finalizeUnlocked();
     void resetUnlocked();

@@ -1,5 +1,6 @@
 #include "VantorAudio/Diarization/OfflineSegmentationProcessor.h"
 
+#include "Platform/Compute/VectorMath.h"
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Date.h"
 #include "Platform/Tasks/Cancellation.h"
@@ -16,7 +17,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <limits>
 #include <numeric>
 
 namespace vantor::OfflineSegmentationProcessor {
@@ -148,18 +148,6 @@ Scores readScores(const platform::MLFeatureProvider& output, std::size_t submitt
     return {std::size_t(shape[0]), std::size_t(shape[1]), std::size_t(shape[2]), array.toFloats()};
 }
 
-/// The first of equal maxima.
-std::size_t winningClass(std::span<const float> scores) {
-    std::size_t winner = 0;
-    float best = std::numeric_limits<float>::lowest();
-    for (std::size_t i = 0; i < scores.size(); ++i)
-        if (scores[i] > best) {
-            best = scores[i];
-            winner = i;
-        }
-    return winner;
-}
-
 void decode(const Scores& scores, std::size_t window, SegmentationChunk& chunk, Diagnostics& diagnostics) {
     chunk.logProbs = Matrix<float>(scores.frames, scores.classes);
     chunk.speakerWeights = Matrix<float>(scores.frames, localSpeakers);
@@ -169,7 +157,7 @@ void decode(const Scores& scores, std::size_t window, SegmentationChunk& chunk, 
         const float normalizer = VDSPOperations::logSumExp(row);
         for (std::size_t i = 0; i < row.size(); ++i) logProbs[i] = row[i] - normalizer;
 
-        const std::size_t winner = winningClass(row);
+        const std::size_t winner = platform::indexOfGreatest(row);
         const auto& speakers = powerset[std::min(winner, powerset.size() - 1)];
         std::copy(speakers.begin(), speakers.end(), chunk.speakerWeights.row(frame).begin());
         diagnostics.add(logProbs, winner);

@@ -77,13 +77,13 @@ std::vector<float> FsmnVadManager::chunkSilence(std::span<const float> chunk) co
         SpeechFrames::features(models_.preprocessor, chunk, featureWidth, "FSMN-VAD");
     const std::int64_t frames = features.shape()[1];
     if (frames == 0) return {};
-    const auto bucket = std::lower_bound(frameBuckets.begin(), frameBuckets.end(), frames);
-    if (bucket == frameBuckets.end())
+    const std::int64_t length = SpeechFrames::fittingLength(frameBuckets, frames);
+    if (length < frames)
         throw ASRError::processingFailed(
             "FSMN-VAD preprocessor produced `features` that don't fit the scorer");
 
     const MLMultiArray scores =
-        SpeechFrames::output(models_.scorer, {{"feats", SpeechFrames::padded(features, frames, *bucket)}},
+        SpeechFrames::output(models_.scorer, {{"feats", SpeechFrames::padded(features, frames, length)}},
                              "scores", "FSMN-VAD scorer");
     if (scores.shape().size() != 3 || scores.shape()[1] < frames || scores.shape()[2] < 1)
         throw ASRError::processingFailed("FSMN-VAD scorer produced too few `scores`");

@@ -1,10 +1,10 @@
 #include "TensylCore/Tokenizers/Decoder.h"
 
+#include "Platform/Text/ByteAlphabet.h"
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "TensylCore/Runtime/Text.h"
-#include "TensylCore/Tokenizers/ByteAlphabet.h"
 #include "TensylCore/Tokenizers/Config.h"
 #include "TensylCore/Tokenizers/StringReplacePattern.h"
 #include "TensylCore/Tokenizers/Tokenizer.h"
@@ -99,7 +99,7 @@ public:
             for (std::size_t position = 0; position < token.size();) {
                 const std::size_t begin = position;
                 // A character from outside the alphabet stands for itself.
-                if (auto byte = byteDecoder(platform::utf8::next(token, position)))
+                if (auto byte = platform::text::byteDecoder(platform::utf8::next(token, position)))
                     pending.add(static_cast<char>(*byte));
                 else
                     pending.add(std::string_view(token).substr(begin, position - begin));

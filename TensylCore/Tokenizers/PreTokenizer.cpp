@@ -1,7 +1,7 @@
 #include "TensylCore/Tokenizers/PreTokenizer.h"
 
+#include "Platform/Text/ByteAlphabet.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "TensylCore/Tokenizers/ByteAlphabet.h"
 #include "TensylCore/Tokenizers/Config.h"
 #include "TensylCore/Tokenizers/StringReplacePattern.h"
 #include "TensylCore/Tokenizers/StringSplitting.h"
@@ -82,8 +82,8 @@ public:
 private:
     std::string encoded(std::string_view piece) const {
         std::string result;
-        if (addPrefixSpace_ && !piece.starts_with(' ')) result += byteEncoder(' ');
-        for (char byte : piece) result += byteEncoder(static_cast<unsigned char>(byte));
+        if (addPrefixSpace_ && !piece.starts_with(' ')) result += platform::text::byteEncoder(' ');
+        for (char byte : piece) result += platform::text::byteEncoder(static_cast<unsigned char>(byte));
         return result;
     }
 

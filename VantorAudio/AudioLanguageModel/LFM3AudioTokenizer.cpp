@@ -2,12 +2,12 @@
 
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
+#include "Platform/Text/ByteAlphabet.h"
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/Utf8.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 
 #include <algorithm>
-#include <array>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -22,26 +22,6 @@ namespace utf8 = platform::utf8;
 constexpr std::size_t mostCachedPieces = 50'000;
 constexpr auto defaultPattern =
     R"((?i:'s|'t|'re|'ve|'m|'ll|'d)|[^\r\n\p{L}\p{N}]?\p{L}+|\p{N}{1,3}| ?[^\s\p{L}\p{N}]+[\r\n]*|\s*[\r\n]+|\s+(?!\S)|\s+)";
-
-/// Every byte as one visible character, in which vocabularies are written.
-struct ByteAlphabet {
-    std::array<std::string, 256> characters;
-    std::unordered_map<char32_t, char> bytes;
-
-    ByteAlphabet() {
-        char32_t next = 256;
-        for (char32_t byte = 0; byte < 256; ++byte) {
-            const bool isVisible = (byte > 32 && byte < 127) || (byte > 160 && byte != 173);
-            const char32_t character = isVisible ? byte : next++;
-            utf8::append(characters[byte], character);
-            bytes[character] = char(byte);
-        }
-    }
-};
-const ByteAlphabet& alphabet() {
-    static const ByteAlphabet instance;
-    return instance;
-}
 
 std::optional<std::int32_t> idOf(const Json* json) {
     const auto number = json ? json->wholeNumber() : std::nullopt;
@@ -141,7 +121,8 @@ void LFM3AudioTokenizer::encodeOrdinary(std::string_view text, std::vector<std::
         std::vector<std::int32_t> fresh;
         if (known == cache_.end()) {
             std::string word;
-            for (const char byte : piece) word += alphabet().characters[static_cast<unsigned char>(byte)];
+            for (const char byte : piece)
+                word += platform::text::byteEncoder(static_cast<unsigned char>(byte));
             const auto whole = ignoreMerges_ ? vocab_.find(word) : vocab_.end();
             fresh = whole != vocab_.end() ? std::vector{whole->second} : bpe(word);
             if (cache_.size() < mostCachedPieces) known = cache_.emplace(piece, fresh).first;
@@ -198,10 +179,9 @@ std::string LFM3AudioTokenizer::decode(std::span<const std::int32_t> ids, bool s
             bytes += text;
             continue;
         }
-        for (std::size_t position = 0; position < text.size();) {
-            const auto byte = alphabet().bytes.find(utf8::next(text, position));
-            if (byte != alphabet().bytes.end()) bytes += byte->second;
-        }
+        for (std::size_t position = 0; position < text.size();)
+            if (const auto byte = platform::text::byteDecoder(utf8::next(text, position)))
+                bytes += char(*byte);
     }
     return utf8::repaired(bytes);
 }

@@ -1,10 +1,10 @@
-#include "TensylCore/Tokenizers/ByteAlphabet.h"
+#include "Platform/Text/ByteAlphabet.h"
 
 #include "Platform/Text/Utf8.h"
 
 #include <array>
 
-namespace tensyl {
+namespace platform::text {
 
 namespace {
 
@@ -17,7 +17,7 @@ struct Alphabet {
         for (unsigned byte = 0; byte < 256; ++byte) {
             const bool printable = (byte >= 33 && byte <= 126) || (byte >= 161 && byte != 173);
             const char32_t character = printable ? byte : next++;
-            platform::utf8::append(texts[byte], character);
+            utf8::append(texts[byte], character);
             bytes[character] = static_cast<unsigned char>(byte);
         }
     }
@@ -37,4 +37,4 @@ std::optional<unsigned char> byteDecoder(char32_t character) {
     return character < bytes.size() ? bytes[character] : std::nullopt;
 }
 
-} // namespace tensyl
+} // namespace platform::text

@@ -14,6 +14,8 @@
 
 namespace vantor {
 
+namespace names = ModelNames::FsmnVad;
+
 namespace {
 
 using platform::MLMultiArray;
@@ -24,7 +26,7 @@ constexpr std::int64_t overlapFrames =
 constexpr std::int64_t frameMs = 10;
 constexpr std::array<std::int64_t, 4> frameBuckets{512, 1024, 2048, 3072}; ///< what the scorer takes
 
-const ModelFamily family{"FSMN-VAD", "FsmnVadModels", Repo::fsmnVad, ModelNames::FsmnVad::requiredModels()};
+const ModelFamily family{"FSMN-VAD", "FsmnVadModels", Repo::fsmnVad, names::requiredModels()};
 
 } // namespace
 
@@ -35,8 +37,9 @@ platform::Path FsmnVadModels::download(bool force, const ProgressHandler& progre
 bool FsmnVadModels::modelsExist(const platform::Path& folder) { return family.modelsExist(folder); }
 
 FsmnVadModels FsmnVadModels::load(const platform::Path& folder) {
-    FsmnVadModels models{family.loadModel(folder, "FsmnVadPreprocessor", platform::MLComputeUnits::cpuOnly),
-                         family.loadModel(folder, "FsmnVad", platform::MLComputeUnits::cpuAndNeuralEngine)};
+    FsmnVadModels models{
+        family.loadModel(folder, names::preprocessorFile, platform::MLComputeUnits::cpuOnly),
+        family.loadModel(folder, names::scorerFile, platform::MLComputeUnits::cpuAndNeuralEngine)};
     AppLogger(family.loggerCategory).info("Loaded FSMN-VAD models");
     return models;
 }

@@ -1,52 +1,37 @@
 #include "VantorAudio/VoiceActivity/FsmnVadManager.h"
 
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
 #include <gmock/gmock.h>
 
 using namespace vantor;
-using platform::MLMultiArray;
+using scripted::Array;
 using testing::ElementsAre;
 
 namespace {
 
-platform::MLModel model(const std::string& input, const std::string& output,
-                        const std::function<MLMultiArray(const MLMultiArray&)>& answer) {
-    platform::MLModelDescription description;
-    description.inputDescriptionsByName[input].multiArrayConstraint = platform::MLMultiArrayConstraint{
-        .shape = {1, 1},
-        .sizeRanges =
-            input == "feats"
-                ? std::vector<platform::MLMultiArrayConstraint::SizeRange>{{1, 1}, {1, -1}, {400, 400}}
-                : std::vector<platform::MLMultiArrayConstraint::SizeRange>{{1, 1}, {1, -1}}};
-    if (input == "feats")
-        description.inputDescriptionsByName[input].multiArrayConstraint->shape = {1, 512, 400};
-    description.outputDescriptionsByName[output].multiArrayConstraint = platform::MLMultiArrayConstraint{};
-    return {
-        description, [=](const platform::MLFeatureProvider& given, const auto*, const auto&) {
-            return std::make_shared<platform::MLDictionaryFeatureProvider>(
-                std::map<std::string, platform::MLFeatureValue>{{output, answer(*given.multiArray(input))}});
-        }};
-}
-
 /// One feature frame for each 10 ms, which holds its first sample; the scorer calls what is quiet silence.
 FsmnVadManager quietIsSilence(std::int64_t missingFrames = 0) {
     return FsmnVadManager(
-        {model("waveform", "features",
-               [=](const MLMultiArray& sound) {
-                   const std::int64_t frames = std::max<std::int64_t>(0, sound.count() / 160 - missingFrames);
-                   const MLMultiArray features({1, frames, 400}, platform::MLMultiArrayDataType::float32);
-                   for (std::int64_t i = 0; i < frames; ++i)
-                       features.data<float>()[i * 400] = sound.data<float>()[i * 160];
-                   return features;
-               }),
-         model("feats", "scores", [](const MLMultiArray& features) {
+        {scripted::model({{"waveform", {{1, -1}}}},
+                         [=](const scripted::Given& input) -> scripted::Answer {
+                             const Array sound = input.at("waveform");
+                             const std::int64_t frames =
+                                 std::max<std::int64_t>(0, sound.count() / 160 - missingFrames);
+                             const Array features({1, frames, 400}, scripted::float32);
+                             for (std::int64_t i = 0; i < frames; ++i)
+                                 features.data<float>()[i * 400] = sound.data<float>()[i * 160];
+                             return {{"features", features}};
+                         }),
+         scripted::model({{"feats", {{1, -1, 400}}}}, [](const scripted::Given& input) -> scripted::Answer {
+             const Array features = input.at("feats");
              const std::int64_t frames = features.shape()[1];
              EXPECT_TRUE(frames == 512 || frames == 1024 || frames == 2048 || frames == 3072) << frames;
-             const MLMultiArray scores({1, frames, 3}, platform::MLMultiArrayDataType::float32);
+             const Array scores({1, frames, 3}, scripted::float32);
              for (std::int64_t i = 0; i < frames; ++i)
                  scores.data<float>()[i * 3] = features.data<float>()[i * 400] > 3000 ? 0.1f : 0.9f;
-             return scores;
+             return {{"scores", scores}};
          })});
 }
 

@@ -145,15 +145,18 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
                 return true;
             }
         }
+        std::vector<Tensor> results;
         if (shared && weights.contain(operation.results[0])) {
             KnownCall call(operation, knowledge);
-            if (const Kernel kernel = prepare(call, true); kernel.pieces) {
+            const Kernel kernel = prepare(call, true);
+            if (kernel.pieces) {
                 *shared = function.values[operation.results[0]].constant =
                     weights.make(operation.results[0], kernel.results[0].shape, kernel.pieces);
                 return true;
             }
+            results = kernel.known;
         }
-        const auto results = evaluate(operation, knowledge);
+        if (results.empty()) results = evaluate(operation, knowledge);
         for (std::size_t i = 0; i < operation.results.size(); ++i) {
             Value& value = function.values[operation.results[i]];
             const auto& elements = results[i];

@@ -59,15 +59,15 @@ std::optional<SequenceMatch> findBoundedSubstringMatch(const List& previous, con
 enum class EquallyLong { earliest, latest };
 /// The longest run, of at least `minLength` elements, that stands in both lists; of equally long ones the
 /// earliest or latest in `left`, then the earliest in `right`.
-template<class List>
+template<class List, class Matcher = std::equal_to<>>
 std::optional<SequenceMatch> findLongestRun(const List& left, const List& right, int minLength,
-                                            EquallyLong choice) {
+                                            EquallyLong choice, const Matcher& matcher = {}) {
     const int leftCount = int(left.size()), rightCount = int(right.size());
     for (int length = std::min(leftCount, rightCount); length >= std::max(minLength, 1); --length)
         for (int i = 0; i <= leftCount - length; ++i) {
             const int leftStart = choice == EquallyLong::earliest ? i : leftCount - length - i;
             for (int j = 0; j <= rightCount - length; ++j)
-                if (detail::runsMatch(left, leftStart, right, j, length, std::equal_to<>()))
+                if (detail::runsMatch(left, leftStart, right, j, length, matcher))
                     return SequenceMatch{leftStart, j, length};
         }
     return std::nullopt;

@@ -59,14 +59,20 @@ public:
     }
 
     HeardTokens merged() const {
-        std::vector<Match> matches = longestRun();
-        if (matches.size() < std::max<std::size_t>(overlapLeft_.size(), 3) / 2) {
-            matches.clear();
-            for (const SequenceMatch& match : SequenceMatcher::findLongestCommonSubsequence(
-                     overlapLeft_, overlapRight_, [this](int i, int j) { return isSame(i, j); }))
+        const auto matcher = [this](int i, int j) { return isSame(i, j); };
+        std::vector<Match> matches;
+        const auto add = [&](const SequenceMatch& run) {
+            for (int k = 0; k < run.length; ++k)
                 matches.push_back(
-                    {at(overlapLeft_, match.leftStartIndex), at(overlapRight_, match.rightStartIndex)});
-        }
+                    {at(overlapLeft_, run.leftStartIndex + k), at(overlapRight_, run.rightStartIndex + k)});
+        };
+        const auto longest = SequenceMatcher::findLongestRun(overlapLeft_, overlapRight_, 1,
+                                                             SequenceMatcher::EquallyLong::earliest, matcher);
+        if (longest && longest->length >= std::max(int(overlapLeft_.size()), 3) / 2)
+            add(*longest);
+        else
+            std::ranges::for_each(
+                SequenceMatcher::findLongestCommonSubsequence(overlapLeft_, overlapRight_, matcher), add);
         return matches.empty() ? mergedByMidpoint() : mergedAt(matches);
     }
 
@@ -95,26 +101,6 @@ private:
         const HeardToken &a = at(left_, i), &b = at(right_, j);
         return std::abs(startOf(a) - startOf(b)) < rules_.overlapSeconds * 0.5 &&
                isSameToken(a.token, b.token, rules_);
-    }
-
-    std::vector<Match> longestRun() const {
-        const std::size_t leftCount = overlapLeft_.size(), rightCount = overlapRight_.size();
-        std::size_t bestLeft = 0, bestRight = 0, best = 0;
-        for (std::size_t i = 0; i < leftCount; ++i)
-            for (std::size_t j = 0; j < rightCount; ++j) {
-                std::size_t length = 0;
-                while (i + length < leftCount && j + length < rightCount &&
-                       isSame(overlapLeft_[i + length], overlapRight_[j + length]))
-                    ++length;
-                if (length <= best) continue;
-                bestLeft = i;
-                bestRight = j;
-                best = length;
-            }
-        std::vector<Match> run;
-        for (std::size_t k = 0; k < best; ++k)
-            run.push_back({overlapLeft_[bestLeft + k], overlapRight_[bestRight + k]});
-        return run;
     }
 
     /// Where the windows have nothing in common.

@@ -5,6 +5,7 @@
 #include "Platform/Text/Utf8.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/SequenceMatcher.h"
+#include "VantorAudio/Recognition/WordBoundary.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,13 +20,6 @@ constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 
 double startOf(const HeardToken& token) { return token.timestamp * frameSeconds; }
 double endOf(const HeardToken& token) { return startOf(token) + frameSeconds; }
-
-/// The length of the mark in front of a piece that starts a word.
-std::size_t wordMark(std::string_view piece) {
-    if (piece.starts_with(ASRConstants::sentencePieceWordBoundary))
-        return ASRConstants::sentencePieceWordBoundary.size();
-    return piece.starts_with(' ') ? 1 : 0;
-}
 
 std::string_view pieceOf(const HeardToken& token, const TokenPieces& vocabulary) {
     const auto piece = vocabulary.find(token.token);
@@ -190,10 +184,7 @@ struct Word {
 
 Word wordOf(const HeardTokens& tokens, std::size_t first, std::size_t end, const TokenPieces& vocabulary) {
     std::string word;
-    for (std::size_t i = first; i < end; ++i) {
-        const std::string_view piece = pieceOf(tokens[i], vocabulary);
-        word += piece.substr(wordMark(piece));
-    }
+    for (std::size_t i = first; i < end; ++i) word += stripWordBoundaryPrefix(pieceOf(tokens[i], vocabulary));
     const bool endsSentence =
         !word.empty() && std::string_view(".?!:").find(word.back()) != std::string::npos;
     std::u32string letters = platform::utf8::codePoints(word);
@@ -222,7 +213,7 @@ bool isPunctuationPiece(std::string_view piece) {
     return !piece.empty();
 }
 
-bool isSpliceSafePiece(std::string_view piece) { return wordMark(piece) > 0 || isPunctuationPiece(piece); }
+bool isSpliceSafePiece(std::string_view piece) { return isWordBoundary(piece) || isPunctuationPiece(piece); }
 
 std::optional<std::set<int>> spliceSafeTokenIds(const TokenPieces& vocabulary) {
     if (vocabulary.empty()) return std::nullopt;
@@ -271,7 +262,7 @@ HeardTokens collapseSeamWordDuplicates(const HeardTokens& tokens, const TokenPie
     std::vector<Word> words;
     for (std::size_t first = 0; first < tokens.size();) {
         std::size_t end = first + 1;
-        while (end < tokens.size() && wordMark(pieceOf(tokens[end], vocabulary)) == 0) ++end;
+        while (end < tokens.size() && !isWordBoundary(pieceOf(tokens[end], vocabulary))) ++end;
         words.push_back(wordOf(tokens, first, end, vocabulary));
         first = end;
     }

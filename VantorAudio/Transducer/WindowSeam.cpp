@@ -6,7 +6,7 @@
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/StringUtils.h"
-#include "VantorAudio/Recognition/ASRConstants.h"
+#include "VantorAudio/Recognition/WordBoundary.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -18,14 +18,9 @@ using ASRConstants::sentencePieceWordBoundary;
 
 namespace {
 
-bool isMarked(std::string_view piece) {
-    return piece.starts_with(sentencePieceWordBoundary) || piece.starts_with(' ');
-}
-
 /// Nothing but punctuation, whether marked or not.
 bool isPunctuation(std::string_view piece) {
-    if (piece.starts_with(sentencePieceWordBoundary)) piece.remove_prefix(sentencePieceWordBoundary.size());
-    piece = text::trimmed(piece, text::Space::blanks);
+    piece = text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks);
     for (std::size_t position = 0; position < piece.size();)
         if (!platform::codepoints::isPunctuation(platform::utf8::next(piece, position))) return false;
     return !piece.empty();
@@ -36,12 +31,12 @@ bool joinsWords(std::string_view sign) { return sign == "'" || sign == "’" || 
 
 /// Whether the piece at that index is there, unmarked and more than punctuation.
 bool isInnerPiece(const Pieces& pieces, std::size_t index) {
-    return index < pieces.size() && !isMarked(pieces[index]) && !isPunctuation(pieces[index]);
+    return index < pieces.size() && !isWordBoundary(pieces[index]) && !isPunctuation(pieces[index]);
 }
 
 bool startsWord(const Pieces& pieces, std::size_t index) {
     const std::string_view piece = pieces[index];
-    if (!isMarked(piece)) return false;
+    if (!isWordBoundary(piece)) return false;
     if (!isPunctuation(piece)) return true;
     const std::string sign = text::replacing(piece, sentencePieceWordBoundary, "");
     return joinsWords(text::trimmed(sign, text::Space::blanks)) && isInnerPiece(pieces, index + 1);
@@ -243,7 +238,7 @@ Pieces piecesOf(std::span<const int> tokens, const TokenPieces& vocabulary) {
 
 std::optional<int> trailingWordStartIndex(const Pieces& pieces) {
     for (std::size_t i = pieces.size(); i-- > 1;)
-        if (isMarked(pieces[i])) return int(i);
+        if (isWordBoundary(pieces[i])) return int(i);
     return std::nullopt;
 }
 
@@ -259,7 +254,7 @@ int stableTokenCount(const Pieces& pieces, std::span<const int> timestamps,
 bool opensMidWord(const Pieces& pieces, std::optional<AsrModelVersion> modelVersion) {
     if (modelVersion == AsrModelVersion::tdtJa) return false;
     for (const std::string_view piece : pieces)
-        if (!piece.empty() && piece != ASRConstants::sentencePieceUnknownToken) return !isMarked(piece);
+        if (!piece.empty() && piece != ASRConstants::sentencePieceUnknownToken) return !isWordBoundary(piece);
     return false;
 }
 

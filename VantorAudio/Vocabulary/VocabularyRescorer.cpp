@@ -2,6 +2,7 @@
 
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Recognition/WordBoundary.h"
 #include "VantorAudio/Vocabulary/RescoringPass.h"
 
 #include <algorithm>

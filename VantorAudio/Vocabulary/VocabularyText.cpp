@@ -6,7 +6,6 @@
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/StringUtils.h"
-#include "VantorAudio/Recognition/ASRConstants.h"
 
 #include <algorithm>
 #include <array>
@@ -43,15 +42,6 @@ bool isLowercase(std::string_view character) {
 }
 
 } // namespace
-
-bool isWordBoundary(std::string_view token) {
-    return token.starts_with(ASRConstants::sentencePieceWordBoundary) || token.starts_with(' ');
-}
-
-std::string_view stripWordBoundaryPrefix(std::string_view token) {
-    if (token.starts_with(' ')) return token.substr(1);
-    return isWordBoundary(token) ? token.substr(ASRConstants::sentencePieceWordBoundary.size()) : token;
-}
 
 namespace VocabularyText {
 

@@ -10,10 +10,6 @@
 
 namespace vantor {
 
-/// Whether a token's text starts a word: with "▁" (U+2581) or a space.
-bool isWordBoundary(std::string_view token);
-std::string_view stripWordBoundaryPrefix(std::string_view token);
-
 /// How words of a transcript are compared with terms, and how a term is written in their place.
 namespace VocabularyText {
 

@@ -15,12 +15,6 @@ namespace text = platform::text;
 
 namespace {
 
-std::vector<std::string_view> wordsOf(std::string_view sentence) {
-    auto words = text::split(sentence, " ");
-    std::erase(words, "");
-    return words;
-}
-
 std::string joined(std::string_view a, std::string_view b, std::string_view separator) {
     std::string result(a);
     if (!a.empty() && !b.empty()) result += separator;
@@ -118,7 +112,7 @@ MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view wind
     const auto mark = std::ranges::find_if(letters, isMark);
     const std::size_t headSize =
         mark == letters.end() ? fragment.size() : std::size_t(mark->data() - fragment.data());
-    const auto words = wordsOf(previous);
+    const auto words = VocabularyText::words(previous);
     const bool isAsHeard =
         text::equal(bare(words.empty() ? "" : words.back(), isMark), bare(previousRawWord, isMark));
     return {std::string(previous).append(fragment.substr(headSize == 0 || isAsHeard ? 0 : headSize)),
@@ -127,7 +121,7 @@ MidWordJoin joiningMidWordStart(std::string_view previous, std::string_view wind
 
 std::string renderingReplacements(std::string_view sentence, std::span<const RescoringResult> replacements) {
     const auto strings = [](std::string_view piece) {
-        const auto words = wordsOf(piece);
+        const auto words = VocabularyText::words(piece);
         return std::vector<std::string>(words.begin(), words.end());
     };
     std::vector<std::string> words = strings(sentence);
@@ -144,7 +138,7 @@ std::string renderingReplacements(std::string_view sentence, std::span<const Res
 
 std::optional<std::string> renderedLastWord(std::string_view rawText, std::string_view renderedText,
                                             std::span<const RescoringResult> replacements) {
-    const auto rawWords = wordsOf(rawText);
+    const auto rawWords = VocabularyText::words(rawText);
     if (rawWords.empty()) return std::nullopt;
     const std::string last = bare(rawWords.back(), isPunctuationOrBlank);
     for (auto i = replacements.rbegin(); i != replacements.rend(); ++i) {
@@ -152,7 +146,7 @@ std::optional<std::string> renderedLastWord(std::string_view rawText, std::strin
         if (i->replacementWord && !i->replacementWord->empty()) return i->replacementWord;
         break;
     }
-    const auto words = wordsOf(renderedText);
+    const auto words = VocabularyText::words(renderedText);
     return words.empty() ? std::nullopt : std::optional(std::string(words.back()));
 }
 

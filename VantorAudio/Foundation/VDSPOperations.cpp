@@ -16,6 +16,14 @@ float logSumExp(std::span<const float> values) {
     return largest + std::log(total);
 }
 
+float logAddExp(float a, float b) {
+    constexpr float impossible = -std::numeric_limits<float>::infinity();
+    if (a == impossible) return b;
+    if (b == impossible) return a;
+    const float greater = std::max(a, b);
+    return greater + std::log(std::exp(a - greater) + std::exp(b - greater));
+}
+
 std::vector<float> l2Normalize(std::vector<float> vector) {
     const float norm = std::sqrt(platform::dotProduct(vector, vector));
     platform::scale(vector, 1 / (norm <= 1e-12f ? 1e-12f : norm));

@@ -2,12 +2,12 @@
 
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Models/MLMultiArray.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/LogitsArgmax.h"
 #include "VantorAudio/Vocabulary/ARPALanguageModel.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <map>
 #include <numeric>
@@ -15,6 +15,8 @@
 #include <vector>
 
 namespace vantor {
+
+using VDSPOperations::logAddExp;
 
 namespace {
 
@@ -29,13 +31,6 @@ std::string textOf(const std::vector<int>& tokens, const TokenPieces& vocabulary
         previous = token;
     }
     return decodeTokens(ids, vocabulary);
-}
-
-float logAddExp(float a, float b) {
-    if (a == impossible) return b;
-    if (b == impossible) return a;
-    const float greater = std::max(a, b);
-    return greater + std::log(std::exp(a - greater) + std::exp(b - greater));
 }
 
 /// All readings of the sound so far that give the same tokens.

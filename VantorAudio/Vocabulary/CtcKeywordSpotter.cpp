@@ -55,11 +55,7 @@ MLMultiArray framesOf(const MLMultiArray& output) {
 }
 
 /// The mean of two probabilities.
-float average(float a, float b) {
-    const float greater = std::max(a, b);
-    if (greater == impossible) return impossible;
-    return greater + std::log(std::exp(a - greater) + std::exp(b - greater)) - std::log(2.f);
-}
+float average(float a, float b) { return VDSPOperations::logAddExp(a, b) - std::log(2.f); }
 
 /// Appends the next window, whose first `overlap` rows are the last ones again.
 void stitch(CtcLogProbs& rows, CtcLogProbs&& window, std::size_t overlap) {

@@ -141,17 +141,11 @@ std::vector<std::optional<IndexRange>> alignBaseWordsToUTF8Ranges(std::string_vi
 std::optional<std::string_view> substringOfUTF8Range(std::string_view text, IndexRange range) {
     if (range.begin < 0 || range.begin > range.end || std::size_t(range.end) > text.size())
         return std::nullopt;
-    const BaseText base(text);
+    const auto characters = platform::text::characters(text);
     const auto isBoundary = [&](int byte) {
-        int low = 0, high = base.count();
-        while (low < high) {
-            const int middle = (low + high) / 2;
-            if (base.byteOf(middle) < byte)
-                low = middle + 1;
-            else
-                high = middle;
-        }
-        return base.byteOf(low) == byte;
+        return std::size_t(byte) == text.size() ||
+               std::ranges::binary_search(characters, text.data() + byte, {},
+                                          [](std::string_view character) { return character.data(); });
     };
     if (!isBoundary(range.begin) || !isBoundary(range.end)) return std::nullopt;
     return text.substr(std::size_t(range.begin), std::size_t(range.end - range.begin));

@@ -21,18 +21,13 @@
 #include <dnnl.h>
 #include <filesystem>
 #include <fmt/format.h>
-#include <functional>
 #include <omp.h>
-#include <stdexcept>
 #include <string>
-#include <sys/wait.h>
-#include <unistd.h>
 #include <vector>
 
 using platform::MLDictionaryFeatureProvider;
 using platform::MLModel;
 using platform::MLMultiArray;
-using platform::MLMultiArrayDataType;
 
 namespace {
 

@@ -40,12 +40,14 @@ MLMultiArray output(const MLModel& model, const MLMultiArray& x) {
     return *results->multiArray(*results->featureNames().begin());
 }
 
+constexpr double usualTolerance = 0.012;
+
 /// A network of one input "x" and one result, whose weights may all be held in 8 bits.
 struct Network {
     std::string name;
     std::vector<int> input, result;
     std::function<std::string(FolderWriter&)> write; ///< gives the result's name
-    double tolerance = 0.012; ///< as a share of what the result is without the uneven channels
+    double tolerance = usualTolerance; ///< as a share of what the result is without the uneven channels
     std::vector<int> unevenChannels = {};
     float factor = 1; ///< of their input
 };
@@ -100,11 +102,18 @@ std::vector<float> weightsWithRest() {
     return weights;
 }
 
-Network manyPlaces(const char* name, const std::vector<float>& weights) {
+Network manyPlaces(const char* name, const std::vector<float>& weights, double tolerance = usualTolerance,
+                   const std::vector<int>& unevenChannels = {}, float factor = 1) {
     return {
-        name, {1, channels, columns}, {1, 200, columns}, [weights](FolderWriter& writer) {
+        name,
+        {1, channels, columns},
+        {1, 200, columns},
+        [weights](FolderWriter& writer) {
             return writer.add({1, 200, columns}, convolution(writer.constant({200, channels, 1}, weights)));
-        }};
+        },
+        tolerance,
+        unevenChannels,
+        factor};
 }
 Network rowByRow(const char* name, const std::vector<float>& weights, int rows) {
     return {name, {rows, channels}, {rows, 200}, [weights, rows](FolderWriter& writer) {
@@ -166,26 +175,8 @@ const Network networks[] = {
      0.05,
      few,
      100},
-    {"LargeWeights",
-     {1, channels, columns},
-     {1, 200, columns},
-     [](FolderWriter& writer) {
-         return writer.add({1, 200, columns},
-                           convolution(writer.constant({200, channels, 1}, unevenWeights(100))));
-     },
-     0.05,
-     few,
-     1},
-    {"LargeChannelsWithSmallWeights",
-     {1, channels, columns},
-     {1, 200, columns},
-     [](FolderWriter& writer) {
-         return writer.add({1, 200, columns},
-                           convolution(writer.constant({200, channels, 1}, unevenWeights(0.01f))));
-     },
-     0.012,
-     few,
-     100},
+    manyPlaces("LargeWeights", unevenWeights(100), 0.05, few),
+    manyPlaces("LargeChannelsWithSmallWeights", unevenWeights(0.01f), usualTolerance, few, 100),
     {"MatrixOnTheRight",
      {1, columns, channels},
      {1, columns, 200},

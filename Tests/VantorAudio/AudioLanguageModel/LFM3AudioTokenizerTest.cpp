@@ -1,6 +1,7 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioTokenizer.h"
 
 #include "Platform/System/Files.h"
+#include "Tests/Support/Failure.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioConfig.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioPackConfig.h"
@@ -56,13 +57,9 @@ TEST_F(LFM3AudioTokenizerTest, AddedTokensCountWhereverTheyStand) {
     EXPECT_EQ(added.decode(Ids{2, 21, 20}, false), "a<x><x");
     for (const char* broken :
          {"[]", "{}", R"({"model": {"vocab": []}})", R"({"model": {"vocab": {"a": "b"}}})"})
-        try {
-            tokenizer(broken);
-            ADD_FAILURE() << broken;
-        } catch (const LFM3AudioError& error) {
-            EXPECT_STREQ(error.what(),
-                         "Invalid LFM3-Audio model: tokenizer.json is not a BPE tokenizer.json");
-        }
+        EXPECT_EQ(test::failure<LFM3AudioError>([&] { tokenizer(broken); }),
+                  "Invalid LFM3-Audio model: tokenizer.json is not a BPE tokenizer.json")
+            << broken;
 }
 
 TEST(LFM3AudioPromptTest, OnlyAMissingLanguageIsNone) {

@@ -1,3 +1,4 @@
+#include "Tests/Support/Failure.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Paraformer/ParaformerCif.h"
@@ -162,12 +163,8 @@ TEST_F(ParaformerModelsTest, DamagedFilesAreFetchedAnew) {
     platform::files::remove(folder / "ParaformerDecoder.mlmodelc");
     EXPECT_TRUE(ParaformerModels::modelsExist(folder, ParaformerPrecision::int8));
     EXPECT_FALSE(ParaformerModels::modelsExist(folder, ParaformerPrecision::fp16));
-    try {
-        ParaformerModels::load(folder, ParaformerPrecision::int8);
-        ADD_FAILURE() << "7 is no vocabulary";
-    } catch (const ASRError& error) {
-        EXPECT_THAT(error.what(), testing::EndsWith("Failed to parse vocab.json (expected array or dict)"));
-    }
+    EXPECT_THAT(test::failure<ASRError>([&] { ParaformerModels::load(folder, ParaformerPrecision::int8); }),
+                testing::EndsWith("Failed to parse vocab.json (expected array or dict)"));
     files["vocab.json"] = R"(["a", "b", "c"])";
     server.add("VantorInference/paraformer-large-zh-coreml", files, std::string(40, 'b'));
     EXPECT_EQ(ParaformerModels::downloadAndLoad(ParaformerPrecision::int8).vocabulary.at(2), "c");

@@ -1,7 +1,8 @@
 #include "VantorAudio/CohereTranscribe/CohereMelSpectrogram.h"
 
+#include "VantorAudio/Foundation/VDSPOperations.h"
+
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 namespace vantor {
@@ -12,16 +13,6 @@ int transformLength(int windowLength) {
     int length = 2;
     while (length < windowLength) length *= 2;
     return length;
-}
-
-void normalize(std::span<float> values, float epsilon) {
-    double sum = 0, squares = 0;
-    for (const float value : values) sum += double(value);
-    const double mean = sum / double(values.size());
-    for (const float value : values) squares += (double(value) - mean) * (double(value) - mean);
-    double deviation = std::sqrt(squares / double(values.size() - 1));
-    if (!std::isfinite(deviation)) deviation = 0;
-    for (float& value : values) value = float((double(value) - mean) / (deviation + double(epsilon)));
 }
 
 } // namespace
@@ -49,7 +40,7 @@ CohereMelSpectrogram::Output CohereMelSpectrogram::compute(std::span<const float
     for (std::size_t band = 0; band < output.mel.rows(); ++band) {
         const auto values = output.mel.row(band).first(valid);
         std::copy_n(flat.mel.begin() + std::ptrdiff_t(band) * flat.numFrames, valid, values.begin());
-        if (valid >= 2) normalize(values, epsilon_);
+        if (valid >= 2) VDSPOperations::standardize(values, double(epsilon_));
     }
     return output;
 }

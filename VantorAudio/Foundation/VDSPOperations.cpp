@@ -30,4 +30,14 @@ std::vector<float> l2Normalize(std::vector<float> vector) {
     return vector;
 }
 
+void standardize(std::span<float> values, double epsilon) {
+    double sum = 0, squares = 0;
+    for (const float value : values) sum += double(value);
+    const double mean = sum / double(values.size());
+    for (const float value : values) squares += (double(value) - mean) * (double(value) - mean);
+    double deviation = std::sqrt(squares / double(values.size() - 1));
+    if (!std::isfinite(deviation)) deviation = 0; // a single value has none
+    for (float& value : values) value = float((double(value) - mean) / (deviation + epsilon));
+}
+
 } // namespace vantor::VDSPOperations

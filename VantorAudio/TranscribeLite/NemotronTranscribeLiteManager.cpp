@@ -3,11 +3,11 @@
 #include "Platform/System/Date.h"
 #include "Platform/Tasks/Task.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/TranscribeLite/NemotronTranscribeLiteSpeakers.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <utility>
 
@@ -69,16 +69,10 @@ std::int64_t encoderFrames(std::int64_t melFrames) { return (melFrames + config:
 std::vector<float> normalizePerFeature(const AudioMelSpectrogram::Flat& mel, std::int64_t frames) {
     std::vector<float> normalized(std::size_t(config::nMels * frames));
     for (std::int64_t filter = 0; filter < config::nMels; ++filter) {
-        const auto value = [&](std::int64_t frame) {
-            return double(mel.mel[std::size_t(frame * config::nMels + filter)]);
-        };
-        double mean = 0, variance = 0;
-        for (std::int64_t frame = 0; frame < frames; ++frame) mean += value(frame);
-        mean /= double(frames);
-        for (std::int64_t frame = 0; frame < frames; ++frame) variance += std::pow(value(frame) - mean, 2);
-        const double deviation = std::sqrt(variance / double(frames - 1)) + 1e-5;
-        for (std::int64_t frame = 0; frame < frames; ++frame)
-            normalized[std::size_t(filter * frames + frame)] = float((value(frame) - mean) / deviation);
+        const auto row = std::span(normalized).subspan(std::size_t(filter * frames), std::size_t(frames));
+        for (std::size_t frame = 0; frame < row.size(); ++frame)
+            row[frame] = mel.mel[frame * config::nMels + std::size_t(filter)];
+        VDSPOperations::standardize(row, 1e-5);
     }
     return normalized;
 }

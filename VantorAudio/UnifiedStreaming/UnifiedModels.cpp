@@ -2,11 +2,11 @@
 
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 
 namespace vantor {
@@ -102,14 +102,10 @@ UnifiedMelExtractor::Features UnifiedMelExtractor::features(std::span<const floa
     Features features{MLMultiArray({1, bands, frames}, MLMultiArrayDataType::float32),
                       MLMultiArray::ofInts({1}, {std::int32_t(valid)})};
     for (std::int64_t band = 0; band < bands; ++band) {
-        const auto value = [&](std::int64_t frame) { return heard[std::size_t(frame * bands + band)]; };
-        double sum = 0, squares = 0;
-        for (std::int64_t t = 0; t < valid; ++t) sum += value(t);
-        const double mean = valid > 0 ? sum / double(valid) : 0;
-        for (std::int64_t t = 0; t < valid; ++t) squares += (value(t) - mean) * (value(t) - mean);
-        const double scale = std::sqrt(squares / double(std::max<std::int64_t>(1, valid - 1))) + 0.00001;
-        float* const row = features.mel.data<float>() + band * frames;
-        for (std::int64_t t = 0; t < valid; ++t) row[t] = float((value(t) - mean) / scale);
+        const std::span row(features.mel.data<float>() + band * frames, std::size_t(valid));
+        for (std::size_t t = 0; t < row.size(); ++t)
+            row[t] = heard[t * std::size_t(bands) + std::size_t(band)];
+        VDSPOperations::standardize(row, 1e-5);
     }
     return features;
 }

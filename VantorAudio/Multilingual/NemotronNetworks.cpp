@@ -92,6 +92,11 @@ platform::MLModelConfiguration computeUnitOverride(const std::string& name,
     return chosen;
 }
 
+bool isDeclined(const std::string& name) {
+    const std::string value = platform::text::lowercased(platform::environment::get(name).value_or(""));
+    return value == "0" || value == "false" || value == "no";
+}
+
 std::optional<platform::MLPredictionOptions> makePredictionOptions(const platform::MLModel& model) {
     static constexpr std::array loopbackOutputNames{"h_out",          "c_out",         "cache_channel_out",
                                                     "cache_time_out", "cache_len_out", "mel_cache_out"};

@@ -42,6 +42,8 @@ platform::Path locateModelBundle(const platform::Path& folder, NemotronNetwork n
 platform::MLModelConfiguration computeUnitOverride(const std::string& name,
                                                    const platform::MLModelConfiguration& base,
                                                    const AppLogger& logger);
+/// Whether an environment variable is "0", "false" or "no".
+bool isDeclined(const std::string& name);
 constexpr auto batchedJointVariable = "VANTORAUDIO_JOINT_BATCHED_CU";
 
 /// Arrays for the outputs that are used up before the next prediction. Those that go back in as inputs get

@@ -31,10 +31,8 @@ Manager::Tuning Manager::Tuning::fromEnvironment() {
             tuning.vadHangoverChunks = *value;
     if (const auto text = get("VANTORAUDIO_RESCUE_RMS_THRESHOLD"))
         tuning.rescueRmsThreshold = parseFloat(*text).value_or(tuning.rescueRmsThreshold);
-    if (const auto text = get("VANTORAUDIO_DISABLE_BLANK_RESCUE")) {
-        const std::string value = platform::text::lowercased(*text);
-        tuning.blankRescueEnabled = value == "0" || value == "false" || value == "no";
-    }
+    if (const char* const variable = "VANTORAUDIO_DISABLE_BLANK_RESCUE"; get(variable))
+        tuning.blankRescueEnabled = NemotronNetworkFiles::isDeclined(variable);
     return tuning;
 }
 

@@ -1,7 +1,6 @@
 #include "VantorAudio/Multilingual/StreamingNemotronMultilingualAsrManager.h"
 
 #include "Platform/System/Environment.h"
-#include "Platform/Text/Forms.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
@@ -62,18 +61,13 @@ MLMultiArray firstStep(const MLMultiArray& output, const char* failure) {
     return *std::move(step);
 }
 
-bool allowsSpeculation() {
-    const std::string value = platform::text::lowercased(
-        platform::environment::get("VANTORAUDIO_ENABLE_SMART_SPECULATIVE").value_or(""));
-    return value != "0" && value != "false" && value != "no";
-}
-
 } // namespace
 
 void Manager::decode(const Heard& heard, Decoder& state) {
     usesFreshTokenInputs_ = platform::environment::get("VANTORAUDIO_DISABLE_TOKEN_PREALLOC").has_value();
     if (networks_.contains(jointNoEncProjBatched) && networks_.contains(decoder) && heard.encoderProj &&
-        heard.encoderProj->shape()[2] == projectionWidth && allowsSpeculation())
+        heard.encoderProj->shape()[2] == projectionWidth &&
+        !NemotronNetworkFiles::isDeclined("VANTORAUDIO_ENABLE_SMART_SPECULATIVE"))
         return decodeSpeculatively(heard, state);
     for (std::int64_t frame = 0; frame < heard.encoded.shape()[2]; ++frame)
         decodeFrame(heard, frame, state, mostTokensPerFrame, false);

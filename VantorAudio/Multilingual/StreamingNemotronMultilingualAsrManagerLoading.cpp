@@ -2,7 +2,6 @@
 
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
-#include "Platform/Text/Forms.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/EncoderCacheManager.h"
@@ -39,9 +38,9 @@ constexpr Loading optionalNetworks[]{
 };
 
 void logSpeculation(const AppLogger& logger, bool hasBatchedJoint, std::int64_t batchLength) {
-    const auto wish = platform::environment::get("VANTORAUDIO_ENABLE_SMART_SPECULATIVE");
-    const std::string value = platform::text::lowercased(wish.value_or(""));
-    if (value == "0" || value == "false" || value == "no")
+    const char* const variable = "VANTORAUDIO_ENABLE_SMART_SPECULATIVE";
+    const auto wish = platform::environment::get(variable);
+    if (NemotronNetworkFiles::isDeclined(variable))
         logger.info("Smart-spec: explicitly disabled via VANTORAUDIO_ENABLE_SMART_SPECULATIVE=" + *wish);
     else if (hasBatchedJoint)
         logger.info(fmt::format("Smart-spec: enabled (default-on; assets present; K={})", batchLength));

@@ -32,10 +32,6 @@ const std::string* textAt(const Json& object, const char* key) {
     return value ? value->string() : nullptr;
 }
 
-bool isHex(std::string_view text, std::size_t digits) {
-    return text.size() == digits && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
-}
-
 /// A large file's git id names a pointer to the content, not the content.
 std::optional<platform::ContentID> contentID(const Json& entry) {
     using Kind = platform::ContentID::Kind;
@@ -132,6 +128,10 @@ private:
 };
 
 } // namespace
+
+bool isHex(std::string_view text, std::size_t digits) {
+    return text.size() == digits && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+}
 
 platform::HttpResponse fetch(const std::string& url) {
     constexpr double longestSilence = 60;

@@ -3,10 +3,12 @@
 #include "Platform/Net/Http.h"
 #include "Platform/System/Digest.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace vantor {
@@ -27,6 +29,9 @@ namespace HFTreeLister {
 
 using IncludeRule = std::function<bool(const std::string& path, bool isFolder)>;
 using Fetch = std::function<platform::HttpResponse(const std::string& url)>;
+
+/// Whether the text is a digest or a commit of so many digits.
+bool isHex(std::string_view text, std::size_t digits);
 
 /// A request to the hub, asked again while that is busy or away. Throws DownloadError `networkDisabled` in
 /// offline mode.

@@ -112,9 +112,7 @@ bool isCurrent(const Path& folder, const std::string& revision) {
 std::optional<std::string> commit(const Path& folder) {
     const std::string note = readNote(folder / commitNote).value_or("");
     const std::string_view commit = platform::text::trimmed(note, platform::text::Space::ascii);
-    const bool isSound =
-        commit.size() == 40 && commit.find_first_not_of("0123456789abcdefABCDEF") == commit.npos;
-    return isSound ? std::optional(std::string(commit)) : std::nullopt;
+    return HFTreeLister::isHex(commit, 40) ? std::optional(std::string(commit)) : std::nullopt;
 }
 
 void noteCommit(const Path& folder, const std::string& commit) {

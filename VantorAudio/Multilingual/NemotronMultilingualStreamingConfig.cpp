@@ -2,9 +2,6 @@
 
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Recognition/ASRError.h"
-
-#include <fmt/format.h>
 
 #include <algorithm>
 #include <limits>
@@ -59,10 +56,6 @@ NemotronMultilingualStreamingConfig::fromFile(const platform::Path& file) {
 
 void NemotronMultilingualStreamingConfig::requireUsable() const {
     NemotronStreamingConfig::requireUsable();
-    const auto require = [](const char* name, std::int64_t value, std::int64_t least, std::int64_t most) {
-        if (value < least || value > most)
-            throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, value));
-    };
     constexpr std::int64_t greatest = std::numeric_limits<std::int32_t>::max();
     require("vocab_size", vocabSize, 0, 1 << 24);
     require("encoder_dim", encoderDim, 1, 1 << 16);

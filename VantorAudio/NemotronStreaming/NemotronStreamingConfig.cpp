@@ -77,12 +77,14 @@ NemotronStreamingConfig NemotronStreamingConfig::fromFile(const platform::Path& 
             .cacheTimeShape = metadata.integers("cache_time_shape", usual.cacheTimeShape)};
 }
 
+void NemotronStreamingConfig::require(const char* name, std::int64_t value, std::int64_t least,
+                                      std::int64_t most) {
+    if (value < least || value > most)
+        throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, value));
+}
+
 void NemotronStreamingConfig::requireUsable() const {
     constexpr std::int64_t largest = 1 << 16; // far above any model's, and no product of two overflows
-    const auto require = [](const char* name, std::int64_t value, std::int64_t least, std::int64_t most) {
-        if (value < least || value > most)
-            throw ASRError::processingFailed(fmt::format("Unusable metadata.json: {} is {}", name, value));
-    };
     require("mel_features", melFeatures, 1, 1024);
     require("chunk_mel_frames", chunkMelFrames, 1, largest);
     require("pre_encode_cache", preEncodeCache, 0, largest);

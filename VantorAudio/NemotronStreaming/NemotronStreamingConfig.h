@@ -75,6 +75,10 @@ struct NemotronStreamingConfig {
 
     std::int64_t chunkSamples() const { return chunkMelFrames * 160; }
     bool operator==(const NemotronStreamingConfig&) const = default;
+
+protected:
+    /// Throws the same for a value outside of that range.
+    static void require(const char* name, std::int64_t value, std::int64_t least, std::int64_t most);
 };
 
 } // namespace vantor

@@ -1,30 +1,18 @@
 #include "VantorAudio/Live/SlidingWindowAsrSession.h"
 
-#include "Platform/Json/Json.h"
-#include "Platform/System/Files.h"
-#include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/SoundBuffer.h"
-#include "VantorAudio/Foundation/AudioConverter.h"
+#include "Tests/VantorAudio/TrainedSpeech.h"
 
 #include <gmock/gmock.h>
 
 using namespace vantor;
+using trainedSpeech::models;
+using trainedSpeech::spoken;
 
 namespace {
 
-const platform::Path folder = test::resources() / "tdt-mini";
-
-std::string spoken(const std::string& name) {
-    const auto expected = platform::Json::parse(platform::files::read(folder / "speech/expected.json"));
-    return *expected.find(name)->find("spoken")->string();
-}
-
 platform::AVAudioPCMBuffer recording(const std::string& name) {
-    return bufferOf(AudioConverter().resampleAudioFile(folder / "speech" / name));
-}
-
-AsrModels models() {
-    return AsrModels::loadLocal(folder / "parakeet-tdt-0.6b-v2", {.version = AsrModelVersion::v2});
+    return bufferOf(trainedSpeech::recording(name));
 }
 
 } // namespace
@@ -65,7 +53,8 @@ TEST(SlidingWindowAsrManager, PutsTheUsersTermsIntoTheLiveText) {
     CustomVocabularyContext vocabulary;
     vocabulary.terms.emplace_back("Tuesday");
     recognizer.configureVocabularyBoosting(
-        vocabulary, CtcModels::loadDirect(folder / "parakeet-ctc-110m-coreml", CtcModelVariant::ctc110m));
+        vocabulary, CtcModels::loadDirect(trainedSpeech::folder() / "parakeet-ctc-110m-coreml",
+                                          CtcModelVariant::ctc110m));
     auto updates = recognizer.transcriptionUpdates();
     recognizer.startStreaming(AudioSource::system);
     recognizer.streamAudio(recording("en-boost.wav"));

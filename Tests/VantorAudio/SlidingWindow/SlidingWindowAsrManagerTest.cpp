@@ -1,11 +1,8 @@
 #include "VantorAudio/SlidingWindow/SlidingWindowAsrManager.h"
 
-#include "Platform/Json/Json.h"
-#include "Platform/System/Files.h"
-#include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/SoundBuffer.h"
+#include "Tests/VantorAudio/TrainedSpeech.h"
 #include "Tests/VantorAudio/Transducer/ScriptedTransducer.h"
-#include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
 #include <gmock/gmock.h>
@@ -66,21 +63,17 @@ struct SilentNetworks {
 } // namespace
 
 TEST(SlidingWindowAsrManager, HearsLongRecordingsLive) {
-    const auto folder = test::resources() / "tdt-mini";
-    const platform::Json expected =
-        platform::Json::parse(platform::files::read(folder / "speech/expected.json"));
-    const AsrModels models =
-        AsrModels::loadLocal(folder / "parakeet-tdt-0.6b-v2", {.version = AsrModelVersion::v2});
+    const AsrModels models = trainedSpeech::models();
     for (const char* name : {"en-long.flac", "pl-long.flac"}) {
         SlidingWindowAsrManager recognizer({});
         recognizer.loadModels(models);
         auto updates = recognizer.transcriptionUpdates();
         const auto tokenUpdates = recognizer.tokenUpdates();
-        const std::vector<float> samples = AudioConverter().resampleAudioFile(folder / "speech" / name);
+        const std::vector<float> samples = trainedSpeech::recording(name);
         recognizer.startStreaming(AudioSource::system);
         stream(recognizer, samples);
         const std::string text = recognizer.finish();
-        EXPECT_EQ(text, *expected.find(name)->find("spoken")->string());
+        EXPECT_EQ(text, trainedSpeech::spoken(name));
 
         // What a display has shown at the end, and what a reader of the tokens has, is the same text.
         EXPECT_EQ(recognizer.confirmedTranscript() + " " + recognizer.volatileTranscript(), text);

@@ -1,8 +1,5 @@
-#include "Platform/Json/Json.h"
-#include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
-#include "Tests/Support/Resources.h"
-#include "VantorAudio/Foundation/AudioConverter.h"
+#include "Tests/VantorAudio/TrainedSpeech.h"
 #include "VantorAudio/Transducer/AsrManager.h"
 
 #include <gmock/gmock.h>
@@ -14,11 +11,10 @@ using platform::Path;
 
 namespace {
 
-const Path folder = test::resources() / "tdt-mini";
+const Path folder = trainedSpeech::folder();
 
 const AsrManager& recognizer() {
-    static const AsrManager instance(
-        {}, AsrModels::loadLocal(folder / "parakeet-tdt-0.6b-v2", {.version = AsrModelVersion::v2}));
+    static const AsrManager instance({}, trainedSpeech::models());
     return instance;
 }
 
@@ -56,7 +52,7 @@ TEST(AsrManager, HearsWhatWasSaid) {
         ++recordings;
         const platform::JsonRecord decoded = platform::JsonRecord(recording).record("decoded");
         TdtDecoderState state(recognizer().decoderLayerCount());
-        const std::vector<float> samples = AudioConverter().resampleAudioFile(folder / "speech" / name);
+        const std::vector<float> samples = trainedSpeech::recording(name);
         const ASRResult result = recognizer().transcribe(samples, state);
         EXPECT_EQ(result.text, decoded.required<std::string>("text"));
         EXPECT_EQ(result.duration, double(samples.size()) / 16000);
@@ -79,27 +75,25 @@ TEST(AsrManager, HearsWhatWasSaid) {
 }
 
 TEST(AsrManager, HearsLongRecordingsAcrossTheirSeams) {
-    const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
     const AsrManager oneByOne({.parallelChunkConcurrency = 1}, *recognizer().asrModels());
     for (const char* name : {"en-long.flac", "pl-long.flac"}) {
         TdtDecoderState state(recognizer().decoderLayerCount());
         const ASRResult result = recognizer().transcribe(folder / "speech" / name, state);
-        EXPECT_EQ(result.text, *expected.find(name)->find("spoken")->string());
+        EXPECT_EQ(result.text, trainedSpeech::spoken(name));
         EXPECT_EQ(oneByOne.transcribeDiskBacked(folder / "speech" / name).tokenTimings, result.tokenTimings);
         EXPECT_EQ(state.lastToken, std::nullopt);
     }
     // A file may also be shorter than a window.
     EXPECT_EQ(recognizer().transcribeDiskBacked(folder / "speech/pl-four.wav").text,
-              *expected.find("pl-four.wav")->find("spoken")->string());
+              trainedSpeech::spoken("pl-four.wav"));
 }
 
 TEST(AsrManager, HearsLongRecordingsFromPauseToPause) {
-    const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
     for (const auto& [hasLadder, arbitrates] : {std::pair(false, false), {true, false}, {false, true}}) {
         const AsrManager pausing({.dualDecodeArbitration = arbitrates}, european(hasLadder));
         for (const char* name : {"en-long.flac", "pl-long.flac"})
             EXPECT_EQ(pausing.transcribeDiskBacked(folder / "speech" / name).text,
-                      *expected.find(name)->find("spoken")->string())
+                      trainedSpeech::spoken(name))
                 << hasLadder << arbitrates;
     }
 }
@@ -120,7 +114,7 @@ TEST(AsrManager, ServesSeveralAtOnce) {
 TEST(AsrManager, LiveWindowsBecomeOneTranscript) {
     const Json expected = Json::parse(platform::files::read(folder / "speech/expected.json"));
     for (const char* name : {"en-long.flac", "pl-long.flac"}) {
-        const std::vector<float> samples = AudioConverter().resampleAudioFile(folder / "speech" / name);
+        const std::vector<float> samples = trainedSpeech::recording(name);
         for (const int step : {3, 8, 11}) { // seconds
             std::vector<int> tokens, frames;
             TdtDecoderState state(recognizer().decoderLayerCount());

@@ -1,10 +1,8 @@
 #include "VantorAudio/Vocabulary/VocabularyBoostingSession.h"
 
-#include "Platform/Json/Json.h"
 #include "Tests/Support/FolderContents.h"
-#include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
-#include "VantorAudio/Foundation/AudioConverter.h"
+#include "Tests/VantorAudio/TrainedSpeech.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
 #include "VantorAudio/Transducer/AsrManager.h"
 #include "VantorAudio/Vocabulary/CanaryKeywordBooster.h"
@@ -17,20 +15,16 @@ using platform::Json;
 using platform::Path;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using trainedSpeech::recording;
 namespace files = platform::files;
 
 namespace {
 
 constexpr auto folderName = "parakeet-ctc-110m-coreml";
-const Path resources = test::resources() / "tdt-mini";
-
-std::vector<float> recording(const std::string& name) {
-    return AudioConverter().resampleAudioFile(resources / "speech" / name);
-}
+const Path resources = trainedSpeech::folder();
 
 ASRResult hear(const std::vector<float>& samples) {
-    static const AsrManager recognizer(
-        {}, AsrModels::loadLocal(resources / "parakeet-tdt-0.6b-v2", {.version = AsrModelVersion::v2}));
+    static const AsrManager recognizer({}, trainedSpeech::models());
     TdtDecoderState state(recognizer.decoderLayerCount());
     return recognizer.transcribe(samples, state);
 }

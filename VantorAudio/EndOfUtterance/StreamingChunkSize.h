@@ -1,5 +1,7 @@
 #pragma once
 
+#include "VantorAudio/ModelHub/Repo.h"
+
 #include <array>
 #include <cstdint>
 
@@ -17,6 +19,7 @@ struct StreamingChunkGeometry {
     int preCacheSize;
     int durationMs; ///< for people; of the window, not of the shift
     const char* modelSubdirectory;
+    Repo repo;
 
     /// Of an encoder frame.
     constexpr int frameDurationMs() const {
@@ -24,9 +27,10 @@ struct StreamingChunkGeometry {
     }
 };
 constexpr StreamingChunkGeometry geometry(StreamingChunkSize size) {
-    constexpr std::array geometries{StreamingChunkGeometry{2560, 1280, 17, 2, 16, 160, "160ms"},
-                                    StreamingChunkGeometry{10080, 5120, 64, 4, 9, 630, "320ms"},
-                                    StreamingChunkGeometry{20480, 20480, 129, 16, 16, 1280, "1280ms"}};
+    constexpr std::array geometries{
+        StreamingChunkGeometry{2560, 1280, 17, 2, 16, 160, "160ms", Repo::parakeetEou160},
+        StreamingChunkGeometry{10080, 5120, 64, 4, 9, 630, "320ms", Repo::parakeetEou320},
+        StreamingChunkGeometry{20480, 20480, 129, 16, 16, 1280, "1280ms", Repo::parakeetEou1280}};
     return geometries[std::size_t(size)];
 }
 

@@ -72,14 +72,13 @@ void StreamingEouAsrManager::loadModels(const std::optional<Path>& directory,
                                         const ProgressHandler& progressHandler) {
     const OperationGate::Turn turn(gate_);
     if (configuration) configuration_ = *configuration;
-    const Repo repo = geometry_.validOutputLen == 2   ? Repo::parakeetEou160
-                      : geometry_.validOutputLen == 4 ? Repo::parakeetEou320
-                                                      : Repo::parakeetEou1280;
     const Path standard = MLModelConfigurationUtils::defaultModelsDirectory() / "parakeet-eou-streaming";
-    begin(ModelHub::loadWithRecovery(
-        {.repo = repo, .directory = directory.value_or(standard), .progressHandler = progressHandler},
-        names::requiredModels(),
-        [&](const Path& folder) { return StreamingEouModels::load(folder, configuration_); }));
+    begin(ModelHub::loadWithRecovery({.repo = geometry_.repo,
+                                      .directory = directory.value_or(standard),
+                                      .progressHandler = progressHandler},
+                                     names::requiredModels(), [&](const Path& folder) {
+                                         return StreamingEouModels::load(folder, configuration_);
+                                     }));
 }
 
 void StreamingEouAsrManager::loadModelsFrom(const Path& folder) {

@@ -15,8 +15,8 @@ using Variant = StreamingModelVariant;
 std::span<const Variant> Variant::allCases() {
     static const std::vector<Variant> variants = [] {
         using enum EngineFamily;
-        const auto eou = [](const char* name, const char* title, Repo repo, StreamingChunkSize size) {
-            return Variant{name, title, repo, parakeetEou, size};
+        const auto eou = [](const char* name, const char* title, StreamingChunkSize size) {
+            return Variant{name, title, geometry(size).repo, parakeetEou, size};
         };
         const auto nemotronOf = [](const char* name, const char* title, NemotronChunkSize size) {
             return Variant{name, title, vantor::repo(size), nemotron, {}, size};
@@ -31,12 +31,9 @@ std::span<const Variant> Variant::allCases() {
                            UnifiedConfig{.chunkFrames = chunkFrames, .rightFrames = rightFrames}};
         };
         return std::vector<Variant>{
-            eou("parakeet-eou-160ms", "Parakeet EOU 120M (160ms)", Repo::parakeetEou160,
-                StreamingChunkSize::ms160),
-            eou("parakeet-eou-320ms", "Parakeet EOU 120M (320ms)", Repo::parakeetEou320,
-                StreamingChunkSize::ms320),
-            eou("parakeet-eou-1280ms", "Parakeet EOU 120M (1280ms)", Repo::parakeetEou1280,
-                StreamingChunkSize::ms1280),
+            eou("parakeet-eou-160ms", "Parakeet EOU 120M (160ms)", StreamingChunkSize::ms160),
+            eou("parakeet-eou-320ms", "Parakeet EOU 120M (320ms)", StreamingChunkSize::ms320),
+            eou("parakeet-eou-1280ms", "Parakeet EOU 120M (1280ms)", StreamingChunkSize::ms1280),
             nemotronOf("nemotron-2240ms", "Nemotron 0.6B (2240ms)", NemotronChunkSize::ms2240),
             nemotronOf("nemotron-1120ms", "Nemotron 0.6B (1120ms)", NemotronChunkSize::ms1120),
             nemotronOf("nemotron-560ms", "Nemotron 0.6B (560ms)", NemotronChunkSize::ms560),

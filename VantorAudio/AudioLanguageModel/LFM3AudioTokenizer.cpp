@@ -8,7 +8,6 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 
 #include <algorithm>
-#include <limits>
 #include <optional>
 #include <utility>
 
@@ -30,8 +29,8 @@ std::optional<std::int32_t> idOf(const Json* json) {
 }
 
 /// Merges are written as "left right" or as [left, right]. Any of another form makes the list none at all.
-std::unordered_map<std::string, int> readRanks(const Json::Array& merges) {
-    std::unordered_map<std::string, int> ranks;
+PairRanks readRanks(const Json::Array& merges) {
+    PairRanks ranks;
     const auto isText = [](const Json& json) { return json.string() != nullptr; };
     const bool arePairs = std::all_of(merges.begin(), merges.end(), [&](const Json& merge) {
         return merge.array() && std::all_of(merge.array()->begin(), merge.array()->end(), isText);
@@ -139,30 +138,8 @@ std::vector<std::int32_t> LFM3AudioTokenizer::bpe(std::string_view word) const {
         utf8::next(word, position);
         symbols.push_back(word.substr(start, position - start));
     }
-    while (symbols.size() > 1) {
-        int lowest = std::numeric_limits<int>::max();
-        std::string_view left, right;
-        for (std::size_t i = 0; i + 1 < symbols.size(); ++i) {
-            const auto rank = ranks_.find(std::string(symbols[i]) + " " + std::string(symbols[i + 1]));
-            if (rank == ranks_.end() || rank->second >= lowest) continue;
-            lowest = rank->second;
-            left = symbols[i];
-            right = symbols[i + 1];
-        }
-        if (left.empty()) break;
-        std::vector<std::string_view> merged;
-        for (std::size_t i = 0; i < symbols.size(); ++i) {
-            if (i + 1 < symbols.size() && symbols[i] == left && symbols[i + 1] == right) {
-                merged.emplace_back(symbols[i].data(), left.size() + right.size());
-                ++i;
-            } else {
-                merged.push_back(symbols[i]);
-            }
-        }
-        symbols = std::move(merged);
-    }
     std::vector<std::int32_t> ids;
-    for (const std::string_view symbol : symbols) {
+    for (const std::string_view symbol : mergePairs(std::move(symbols), ranks_)) {
         const auto id = vocab_.find(std::string(symbol));
         ids.push_back(id == vocab_.end() ? 0 : id->second);
     }

@@ -2,6 +2,7 @@
 
 #include "Platform/System/Path.h"
 #include "Platform/Text/Regex.h"
+#include "VantorAudio/Recognition/BytePairs.h"
 
 #include <cstdint>
 #include <span>
@@ -41,10 +42,10 @@ private:
 
     std::unordered_map<std::string, std::int32_t> vocab_;
     std::unordered_map<std::int32_t, Token> tokens_;
-    std::unordered_map<std::string, int> ranks_; ///< of "left right"; the lowest is merged first
-    std::vector<AddedToken> added_;              ///< the longest first
-    platform::Regex regex_;                      ///< words
-    bool ignoreMerges_ = false;                  ///< for words that are tokens
+    PairRanks ranks_;
+    std::vector<AddedToken> added_; ///< the longest first
+    platform::Regex regex_;         ///< words
+    bool ignoreMerges_ = false;     ///< for words that are tokens
     std::unordered_map<std::string, std::vector<std::int32_t>> cache_;
 };
 

@@ -37,9 +37,9 @@ std::unordered_map<std::string, int> readVocabulary(const Json* json) {
     return vocabulary;
 }
 
-std::unordered_map<std::string, int> readMerges(const Json* json) {
+PairRanks readMerges(const Json* json) {
     if (!json || !json->array()) throw missing("model.merges");
-    std::unordered_map<std::string, int> ranks;
+    PairRanks ranks;
     for (const Json& merge : *json->array()) {
         if (!merge.string()) throw missing("model.merges");
         std::vector<std::string_view> pair = text::split(*merge.string(), " ");
@@ -82,33 +82,9 @@ std::vector<int> BpeTokenizer::encode(std::string_view source, bool prependWordB
     constexpr std::string_view boundary = ASRConstants::sentencePieceWordBoundary;
     const std::string letters = (prependWordBoundary ? std::string(boundary) : "") +
                                 text::replacing(text::nfkc(text::lowercased(source)), " ", boundary);
-    std::vector<std::string> pieces;
-    for (const std::string_view character : text::characters(letters)) pieces.emplace_back(character);
-
-    for (;;) {
-        const std::string* best = nullptr;
-        int bestRank = 0;
-        for (std::size_t i = 0; i + 1 < pieces.size(); ++i) {
-            const auto found = ranks_.find(pieces[i] + " " + pieces[i + 1]);
-            if (found == ranks_.end() || (best && found->second >= bestRank)) continue;
-            best = &found->first;
-            bestRank = found->second;
-        }
-        if (!best) break;
-        std::vector<std::string> joined;
-        for (std::size_t i = 0; i < pieces.size(); ++i) {
-            if (i + 1 < pieces.size() && pieces[i] + " " + pieces[i + 1] == *best) {
-                joined.push_back(pieces[i] + pieces[i + 1]);
-                ++i;
-            } else {
-                joined.push_back(std::move(pieces[i]));
-            }
-        }
-        pieces = std::move(joined);
-    }
-
     std::vector<int> ids;
-    for (const std::string& piece : pieces) ids.push_back(idOf(piece));
+    for (const std::string_view piece : mergePairs(text::characters(letters), ranks_))
+        ids.push_back(idOf(std::string(piece)));
     return ids;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/System/Error.h"
 #include "Platform/System/Path.h"
+#include "VantorAudio/Recognition/BytePairs.h"
 
 #include <string>
 #include <string_view>
@@ -33,7 +34,7 @@ private:
     int idOf(const std::string& piece) const;
 
     std::unordered_map<std::string, int> vocab_; ///< added tokens go before the model's own
-    std::unordered_map<std::string, int> ranks_; ///< "left right": pairs are joined lowest first
+    PairRanks ranks_;
 };
 
 } // namespace vantor

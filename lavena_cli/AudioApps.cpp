@@ -3,6 +3,7 @@
 #include "LavenaAudio/AudioActivityMonitor.h"
 #include "LavenaCore/Calls/CallApp.h"
 #include "LavenaCore/Calls/CallDetector.h"
+#include "Platform/System/Date.h"
 #include "Platform/System/StandardStreams.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
@@ -39,14 +40,13 @@ void watch() {
         const auto activities = AudioActivityMonitor::snapshot();
         for (const AudioClientActivity& activity : activities)
             if (auto key = CallApp::key(activity)) enabled.insert(std::move(*key));
-        const platform::Date now = platform::Date::now();
-        const std::string time = platform::calendar::iso8601Utc(now);
+        const std::string time = platform::calendar::iso8601Utc(platform::Date::now());
         std::string news;
         if (const std::string listing = describe(activities); listing != previous) {
             news += fmt::format("[{}]\n{}\n", time, listing);
             previous = listing;
         }
-        if (const auto event = detector.update(activities, enabled, now))
+        if (const auto event = detector.update(activities, enabled, platform::clocks::steadySeconds()))
             news += fmt::format("[{}] zdarzenie: {}\n", time, description(*event));
         platform::streams::writeOutput(news);
         platform::sleepSeconds(2);

@@ -70,7 +70,8 @@ public:
 
     // Meetings
     std::optional<Meeting> recordingMeeting() const; ///< being recorded, or still being written down
-    /// Now, by the clock of the recording: as for its utterances, it stands still while the computer sleeps.
+    /// Now, by the clock of the recording: its start and the seconds since, as for its utterances, whatever
+    /// date the computer has. It stands still while that sleeps.
     platform::Date meetingTime() const;
     void renameMeeting(std::int64_t id, std::string_view title);
     void deleteMeeting(std::int64_t id); ///< not the one that is being recorded

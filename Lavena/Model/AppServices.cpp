@@ -39,7 +39,6 @@ AppServices::AppServices(platform::MainLoop& mainLoop)
       databasePath(std::filesystem::absolute(LavenaPaths::databasePath())),
       resources(platform::folders::executable().parent_path().parent_path() / "share/lavena"),
       transcriptServer(platform::folders::executable().parent_path() / "lavena-mcp"),
-      sleptSeconds([] { return platform::clocks::uptimeSeconds() - platform::clocks::steadySeconds(); }),
       keyring(std::make_shared<platform::SessionKeyring>()),
       autostart(std::make_shared<platform::AutostartEntry>(platform::folders::executable(),
                                                            std::string(desktopEntry),

@@ -39,8 +39,6 @@ struct AppServices {
     /// Whether no other copy of the application is at work. The meeting that one records looks like one that
     /// a crash left open.
     bool isOnlyCopy = true;
-    /// For how long the computer has slept since it was started. Returns at once.
-    std::function<double()> sleptSeconds;
 
     // The desktop
     std::shared_ptr<platform::Keyring> keyring;

@@ -20,7 +20,7 @@ void AppModel::Jobs::lookAtCalls(int monitor) {
     constexpr double pauseSeconds = 2;
     if (monitor != callMonitor) return;
     background.run(services.audioActivity,
-                   [this, monitor, at = services.loop.now()](
+                   [this, monitor, at = services.loop.steadySeconds()](
                        const std::shared_future<std::vector<AudioClientActivity>>& activities) {
                        if (monitor != callMonitor) return;
                        takeIn(activities.get(), at);
@@ -28,7 +28,7 @@ void AppModel::Jobs::lookAtCalls(int monitor) {
                    });
 }
 
-void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, platform::Date at) {
+void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, double atSeconds) {
     const LavenaSettings& settings = state.settings;
     std::set<std::string> known(settings.hiddenApps.begin(), settings.hiddenApps.end());
     for (const DiscoveredApp& app : settings.discoveredApps) known.insert(app.bundleID);
@@ -41,7 +41,7 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
         });
 
     const std::set<std::string> enabled(settings.autoApps.begin(), settings.autoApps.end());
-    const auto event = callDetector.update(activities, enabled, at);
+    const auto event = callDetector.update(activities, enabled, atSeconds);
     if (state.activeCallApp != callDetector.activeCall()) {
         state.activeCallApp = callDetector.activeCall();
         changed(Change::recording);
@@ -52,15 +52,15 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
         isCallHandled = false;
         if (state.autoRecordingApp == event->appId) model.stopMeeting(StopReason::callEnded);
     }
-    if (!isAutomaticStartDue(at)) return;
+    if (!isAutomaticStartDue()) return;
     isCallHandled = true;
     model.startMeeting(callDetector.activeCall());
 }
 
 /// Asked at every look: a call that began too early for its recording is recorded from when it can be.
-bool AppModel::Jobs::isAutomaticStartDue(platform::Date at) const {
+bool AppModel::Jobs::isAutomaticStartDue() const {
     return callDetector.activeCall() && !isCallHandled && state.recording.isIdle() &&
-           state.settings.autoRecordAllowed(at) && model.permissionsGranted() &&
+           state.settings.autoRecordAllowed(services.loop.now()) && model.permissionsGranted() &&
            state.modelStatus.kind == ModelStatus::Case::ready;
 }
 

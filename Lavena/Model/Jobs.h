@@ -30,7 +30,8 @@ class TranscriptionPipeline;
 /// A meeting that is being recorded, or still being written down.
 struct LiveMeeting {
     std::int64_t id = 0;
-    double sleptBefore = 0; ///< `AppServices::sleptSeconds` at its start
+    platform::Date startedAt;
+    double startSeconds = 0; ///< the same, by the loop's steady clock: all its times are counted from there
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
     std::int64_t utterances = 0;                          ///< reported so far
@@ -98,7 +99,7 @@ struct AppModel::Jobs {
     std::optional<LiveMeeting> live;
     void setRecording(RecordingState recording);
     void createMeeting(const std::optional<std::string>& autoApp);
-    void startSources(const Meeting& meeting, const std::optional<std::string>& autoApp);
+    void startSources(const Meeting& meeting, double startSeconds, const std::optional<std::string>& autoApp);
     void startFailed(const std::exception& failure);
     void started(const std::optional<std::string>& autoApp);
     void stored(const Segment& segment);
@@ -113,8 +114,8 @@ struct AppModel::Jobs {
     std::set<std::string> installedApps; ///< ids of call applications
     void updateCallMonitor();
     void lookAtCalls(int monitor);
-    void takeIn(const std::vector<AudioClientActivity>& activities, platform::Date at);
-    bool isAutomaticStartDue(platform::Date at) const;
+    void takeIn(const std::vector<AudioClientActivity>& activities, double atSeconds);
+    bool isAutomaticStartDue() const;
     void findCallApps();
 
     // Speakers.cpp

@@ -38,26 +38,29 @@ void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
     // Now, not once the sources run: what they find wrong by then must stay to be read.
     model.dismissBanner();
     const platform::Date now = services.loop.now();
+    const double startSeconds = services.loop.steadySeconds();
     const std::string title = autoApp ? L::callTitle(model.callAppName(*autoApp), now) : L::meetingTitle(now);
     background.run(
         dataWork, [store = store, title, now] { return store->createMeeting(title, now); },
-        [this, autoApp](const std::shared_future<Meeting>& meeting) {
+        [this, startSeconds, autoApp](const std::shared_future<Meeting>& meeting) {
             try {
-                startSources(meeting.get(), autoApp);
+                startSources(meeting.get(), startSeconds, autoApp);
             } catch (const std::exception& failure) {
                 startFailed(failure);
             }
         });
 }
 
-void AppModel::Jobs::startSources(const Meeting& meeting, const std::optional<std::string>& autoApp) {
-    live = LiveMeeting{meeting.id, services.sleptSeconds()};
+void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
+                                  const std::optional<std::string>& autoApp) {
+    live = LiveMeeting{meeting.id, meeting.startedAt, startSeconds};
     if (state.settings.identifySpeakers && SpeakerDiarizer::isSupported())
         live->diarization = std::make_shared<MeetingDiarization>(diarization, store, meeting.id);
+    // Its start by the clock as it is now: that may have been set since.
+    const platform::Date start = platform::Date::now() - (services.loop.steadySeconds() - startSeconds);
     const auto pipeline = std::make_shared<TranscriptionPipeline>(
-        store, meeting.id, meeting.startedAt, transcriber,
-        HallucinationFilter(HallucinationFilter::defaultPhrases()), state.settings.echoSuppression,
-        live->diarization ? live->diarization->audio : nullptr);
+        store, meeting.id, start, transcriber, HallucinationFilter(HallucinationFilter::defaultPhrases()),
+        state.settings.echoSuppression, live->diarization ? live->diarization->audio : nullptr);
     live->pipeline = pipeline;
     state.backlog = state.echoSuppressed = 0;
 
@@ -155,8 +158,9 @@ void AppModel::stopMeeting(StopReason reason) {
 void AppModel::notifyOfConsent() { jobs_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
 
 platform::Date AppModel::meetingTime() const {
-    const auto& [live, services] = std::tie(jobs_->live, jobs_->services);
-    return services.loop.now() - (live ? services.sleptSeconds() - live->sleptBefore : 0);
+    const auto& live = jobs_->live;
+    const platform::MainLoop& loop = jobs_->services.loop;
+    return live ? live->startedAt + (loop.steadySeconds() - live->startSeconds) : loop.now();
 }
 
 void AppModel::Jobs::drained(StopReason reason) {

@@ -48,7 +48,7 @@ bool ManualMainLoop::runUntil(const std::function<bool()>& condition, double rea
 }
 
 void ManualMainLoop::advance(double seconds) {
-    const double end = nowSeconds() + seconds;
+    const double end = steadySeconds() + seconds;
     for (;;) {
         runDue();
         std::lock_guard lock(mutex_);
@@ -60,9 +60,19 @@ void ManualMainLoop::advance(double seconds) {
     }
 }
 
-double ManualMainLoop::nowSeconds() const {
+Date ManualMainLoop::now() const {
+    std::lock_guard lock(mutex_);
+    return start + (now_ + clockSetBy_);
+}
+
+double ManualMainLoop::steadySeconds() const {
     std::lock_guard lock(mutex_);
     return now_;
+}
+
+void ManualMainLoop::setClock(double seconds) {
+    std::lock_guard lock(mutex_);
+    clockSetBy_ += seconds;
 }
 
 } // namespace platform

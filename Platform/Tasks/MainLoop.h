@@ -19,8 +19,11 @@ public:
     virtual void post(std::function<void()> function) = 0;
     /// Like `post`, once the time is over.
     virtual void after(double seconds, std::function<void()> function) = 0;
-    /// The date by the clock that `after` goes by: the system's, unless a test turns its hands. Any thread.
+    /// The date: for what people read. Somebody may set it, ahead or back. Any thread.
     virtual Date now() const { return Date::now(); }
+    /// The clock that `after` goes by, for how long things take: nobody sets it, and it stands still while
+    /// the computer sleeps. Any thread.
+    virtual double steadySeconds() const { return clocks::steadySeconds(); }
 };
 
 /// Runs only when told to, on the caller's thread, with a clock that jumps. For tests.
@@ -28,8 +31,12 @@ class ManualMainLoop : public MainLoop {
 public:
     void post(std::function<void()> function) override;
     void after(double seconds, std::function<void()> function) override;
-    /// `start` and the seconds passed since.
-    Date now() const override { return start + nowSeconds(); }
+    /// `start` and the seconds passed since, unless the clock was set.
+    Date now() const override;
+    /// Begins at 0.
+    double steadySeconds() const override;
+    /// Moves the date alone, by so many seconds: what a sleep of the computer does, too.
+    void setClock(double seconds);
 
     Date start = Date::now(); ///< set it before the loop is used
 
@@ -37,7 +44,6 @@ public:
     std::size_t runDue();
     /// Moves the clock on step by step, running each function at its time.
     void advance(double seconds);
-    double nowSeconds() const;
     /// Runs what is due, and what other threads post meanwhile, until the condition holds. False when that
     /// takes longer than so many seconds of real time.
     bool runUntil(const std::function<bool()>& condition, double realSeconds = 60);
@@ -48,7 +54,7 @@ private:
 
     mutable std::mutex mutex_;
     std::condition_variable posted_;
-    double now_ = 0;
+    double now_ = 0, clockSetBy_ = 0;
     std::uint64_t nextId_ = 0;
     std::map<std::pair<double, std::uint64_t>, std::function<void()>> queue_;
 };

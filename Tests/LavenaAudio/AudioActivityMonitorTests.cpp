@@ -1,6 +1,7 @@
 #include "LavenaAudio/AudioActivityMonitor.h"
 
 #include "LavenaCore/Calls/CallDetector.h"
+#include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/PrivateSoundServer.h"
@@ -11,7 +12,7 @@
 #include <thread>
 
 using namespace lavena;
-using platform::Date;
+using platform::clocks::steadySeconds;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
@@ -42,7 +43,7 @@ TEST(AudioActivityMonitorTests, ACallIsNoticedFromTheFirstRingToTheEnd) {
     CallDetector detector(3, 1);
     const auto nextEvent = [&]() -> CallDetector::Event {
         for (int look = 0; look < 300; ++look) {
-            const Date now = Date::now();
+            const double now = steadySeconds();
             if (const auto event = detector.update(AudioActivityMonitor::snapshot(), {"zoom"}, now))
                 return *event;
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -51,9 +52,9 @@ TEST(AudioActivityMonitorTests, ACallIsNoticedFromTheFirstRingToTheEnd) {
     };
     const auto recorder = server.record("recorder");
     auto zoom = server.record("zoom");
-    const Date begun = Date::now();
+    const double begun = steadySeconds();
     EXPECT_EQ(nextEvent(), (CallDetector::Event{CallDetector::Event::Kind::started, "zoom"}));
-    EXPECT_GE(Date::now() - begun, 3);
+    EXPECT_GE(steadySeconds() - begun, 3);
     zoom.reset();
     EXPECT_EQ(nextEvent(), (CallDetector::Event{CallDetector::Event::Kind::ended, "zoom"}));
 }

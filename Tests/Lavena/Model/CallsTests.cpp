@@ -9,18 +9,20 @@ namespace {
 class CallsTests : public ScriptedApplication {
 protected:
     CallsTests() {
-        // Ahead of the system's clock, which the recordings go by.
-        auto tomorrow = platform::calendar::local(platform::Date::now());
-        ++tomorrow.day;
-        tomorrow.hour = tomorrow.minute = 0;
-        tomorrow.second = 0;
-        loop.start = platform::calendar::fromLocal(tomorrow);
+        auto midnight = platform::calendar::local(platform::Date::now());
+        midnight.hour = midnight.minute = 0;
+        midnight.second = 0;
+        loop.start = platform::calendar::fromLocal(midnight);
         change([](LavenaSettings& settings) { settings.autoRecord = true; });
     }
     const test::ScopedTimeZone zone{"UTC"}; // no day has a missing hour
 
     /// To that time of the day.
-    void goOnUntil(int hour, int minute) { pass(hour * 3600 + minute * 60 - loop.nowSeconds()); }
+    void goOnUntil(int hour, int minute) { pass(hour * 3600 + minute * 60 - loop.steadySeconds()); }
+    /// While something takes its time.
+    void goOnUntil(const std::function<bool()>& condition) {
+        while (!loop.runUntil(condition, 0.05)) loop.advance(2);
+    }
     std::string day(const std::string& title) const {
         return title.substr(0, title.find('*')) + platform::calendar::format(loop.start, "yyyy-MM-dd") +
                title.substr(title.find('*') + 1);
@@ -107,9 +109,6 @@ TEST_F(CallsTests, ACallMayBeShorterThanTheStartOfItsRecording) {
     startOthers = [&] { mayStart.next(); };
     loop.advance(12 * 3600);
     start();
-    const auto goOnUntil = [&](const std::function<bool()>& condition) {
-        while (!loop.runUntil(condition, 0.05)) loop.advance(2);
-    };
     call({"us.zoom.xos"});
     goOnUntil([&] { return !state().recording.isIdle(); });
     call({});
@@ -119,6 +118,24 @@ TEST_F(CallsTests, ACallMayBeShorterThanTheStartOfItsRecording) {
     settle();
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_THAT(notifications->posted(), testing::SizeIs(2));
+}
+
+/// Set back, it would keep the recording going after the call; ahead, it goes while the computer sleeps.
+TEST_F(CallsTests, AClockThatIsSetChangesNoCall) {
+    start();
+    for (const double change : {-3600, 9 * 3600}) {
+        SCOPED_TRACE(change);
+        call({"us.zoom.xos"});
+        pass(6);
+        loop.setClock(change);
+        pass(20);
+        ASSERT_TRUE(state().recording.isRecording());
+        loop.setClock(change);
+        call({});
+        pass(14);
+        ASSERT_TRUE(state().recording.isIdle());
+        EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 32, 4);
+    }
 }
 
 } // namespace

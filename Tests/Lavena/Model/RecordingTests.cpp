@@ -167,17 +167,22 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
     EXPECT_THAT(state().segmentCounts, ElementsAre(Pair(id, 2)));
 }
 
-/// Whoever closes his laptop at the end of a call has had no meeting of a whole night.
-TEST_F(RecordingTests, TheTimeStandsStillWhileTheComputerSleeps) {
-    double slept = 1000;
-    services.sleptSeconds = [&] { return slept; };
+/// Whoever closes his laptop at the end of a call has had no meeting of a whole night, nor one that ended
+/// before it began when the clock is set back.
+TEST_F(RecordingTests, TheTimeIsThatOfTheRecordingNotOfTheDay) {
+    loop.start = loop.start - 3600; // set ahead as soon as the meeting has its start
     start();
-    record();
-    loop.advance(600);
-    slept += 9 * 3600;
-    loop.advance(9 * 3600);
-    stop();
-    EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
+    for (const double change : {9 * 3600, -3600}) {
+        record();
+        microphone->say();
+        waitFor([&] { return state().segments.size() == 1; });
+        EXPECT_LT(state().segments.front().end, 60);
+        loop.advance(600);
+        loop.setClock(change);
+        EXPECT_NEAR(model->meetingTime() - state().meeting->startedAt, 600, 1);
+        stop();
+        EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
+    }
 }
 
 TEST_F(RecordingTests, SpeakersAreToldApartWhileItGoesOnAndAtTheEnd) {
@@ -242,13 +247,11 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
 }
 
 TEST_F(RecordingTests, AnApplicationThatGoesDuringARecordingStoresWhatWasSaid) {
-    double slept = 0;
-    services.sleptSeconds = [&] { return slept; };
     start();
     record();
     microphone->say();
-    slept = 9 * 3600;
-    loop.advance(9 * 3600 + 600);
+    loop.setClock(9 * 3600);
+    loop.advance(600);
     model.reset();
     platform::waitForAllTasks();
     const auto stored = TranscriptStore(services.databasePath).meetings(-1);

@@ -16,7 +16,7 @@ class CallDetectorTests : public testing::Test {
 protected:
     void look(double until, const std::vector<AudioClientActivity>& activities) {
         for (; now <= until; now += 2)
-            if (const auto event = detector.update(activities, {"zoom", "teams", "org.example.Talk"}, {now}))
+            if (const auto event = detector.update(activities, {"zoom", "teams", "org.example.Talk"}, now))
                 events += (event->kind == Kind::started ? "+" : "-") + event->appId + "@" +
                           std::to_string(int(now)) + " ";
     }

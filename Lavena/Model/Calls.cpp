@@ -47,7 +47,10 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
         changed(Change::recording);
     }
     using Kind = CallDetector::Event::Kind;
-    if (event && event->kind == Kind::started) isCallHandled = !state.recording.isIdle();
+    // One that begins while the last is still written down has its recording when that is done.
+    if (event && event->kind == Kind::started)
+        isCallHandled =
+            state.recording.isRecording() || state.recording.kind == RecordingState::Case::starting;
     if (event && event->kind == Kind::ended) {
         isCallHandled = false;
         if (state.autoRecordingApp == event->appId) model.stopMeeting(StopReason::callEnded);

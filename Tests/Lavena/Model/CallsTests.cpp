@@ -120,6 +120,23 @@ TEST_F(CallsTests, ACallMayBeShorterThanTheStartOfItsRecording) {
     EXPECT_THAT(notifications->posted(), testing::SizeIs(2));
 }
 
+TEST_F(CallsTests, ACallMayBeginWhileTheLastIsWrittenDown) {
+    platform::Stream<bool> mayRecognise;
+    recogniser->before = [&] { mayRecognise.next(); };
+    loop.advance(12 * 3600);
+    start();
+    call({"us.zoom.xos"});
+    goOnUntil([&] { return state().recording.isRecording(); });
+    microphone->say();
+    call({"com.microsoft.teams2"});
+    goOnUntil([&] { return state().activeCallApp == "teams"; });
+    EXPECT_EQ(state().recording.kind, RecordingState::Case::stopping);
+    mayRecognise.finish();
+    pass(4);
+    EXPECT_EQ(state().autoRecordingApp, "teams");
+    EXPECT_EQ(state().meetings.size(), 2u);
+}
+
 /// Set back, it would keep the recording going after the call; ahead, it goes while the computer sleeps.
 TEST_F(CallsTests, AClockThatIsSetChangesNoCall) {
     start();

@@ -53,6 +53,7 @@ void MicrophoneCapture::record() {
         });
     } catch (const AudioError& error) {
         using Case = AudioCaptureError::Case;
+        if (error.kind == AudioError::Case::serverUnavailable) throw;
         if (error.kind == AudioError::Case::noInputDevice) throw AudioCaptureError(Case::noInputDevice);
         if (error.kind == AudioError::Case::captureDenied) throw AudioCaptureError(Case::microphoneDenied);
         throw AudioCaptureError(Case::engine, error.what());
@@ -66,7 +67,7 @@ void MicrophoneCapture::recordAnew() {
         if (!observer_) return; // stopped meanwhile
         try {
             record();
-        } catch (const AudioCaptureError& error) {
+        } catch (const platform::Error& error) {
             failure = std::make_exception_ptr(
                 AudioCaptureError(AudioCaptureError::Case::deviceChangeFailed, error.what()));
         }

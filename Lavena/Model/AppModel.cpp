@@ -147,6 +147,11 @@ void AppModel::showError(std::string message) {
     jobs_->changed(Change::banner);
 }
 
+/// It is no longer true.
+void AppModel::Jobs::takeBack(const std::string& error) {
+    if (state.banner && state.banner->message == error) model.dismissBanner();
+}
+
 void AppModel::dismissBanner() {
     jobs_->state.banner.reset();
     jobs_->changed(Change::banner);

@@ -62,6 +62,7 @@ struct AppModel::Jobs {
     std::vector<std::int64_t> recover();
     void changed(Changes changes);
     void tell(const std::function<void(AppObserver&)>& call);
+    void takeBack(const std::string& error);
 
     // Readiness.cpp
     const std::shared_ptr<WhisperTranscriber> transcriber;
@@ -74,6 +75,7 @@ struct AppModel::Jobs {
     const Keychain keychain;
     SerialQueue keyringWork;
     bool isKeyringRead = false; ///< `state.hasAPIKey` is known
+    std::function<bool()> keyringReader() const;
     void readKeyring();
     void setHasAPIKey(bool hasKey);
     LoginItem loginItem;

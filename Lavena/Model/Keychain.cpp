@@ -12,12 +12,6 @@ namespace {
 
 const platform::Keyring::Name name{"Lavena", "anthropic-api-key"};
 
-/// Says why, and never what: the key stays out of the log.
-void logFailure(const char* what, const platform::DesktopError& error) {
-    platform::log(platform::LogLevel::error, "local.lavena", "keychain",
-                  std::string(what) + ": " + error.what());
-}
-
 } // namespace
 
 Keychain::Keychain(std::shared_ptr<platform::Keyring> keyring) : keyring_(std::move(keyring)) {}
@@ -38,13 +32,8 @@ bool Keychain::hasStoredAPIKey() const {
 
 std::optional<std::string> Keychain::apiKey() const {
     if (auto key = environmentKey()) return key;
-    try {
-        auto key = keyring_->read(name);
-        return key && platform::utf8::isValid(*key) ? key : std::nullopt;
-    } catch (const platform::DesktopError& error) {
-        logFailure("The key can't be read", error);
-        return std::nullopt;
-    }
+    auto key = keyring_->read(name);
+    return key && platform::utf8::isValid(*key) ? key : std::nullopt;
 }
 
 bool Keychain::setAPIKey(std::string_view key) const {
@@ -56,7 +45,9 @@ bool Keychain::setAPIKey(std::string_view key) const {
             keyring_->store(name, trimmed);
         return true;
     } catch (const platform::DesktopError& error) {
-        logFailure("The key can't be changed", error);
+        // Why, and never what: the key stays out of the log.
+        platform::log(platform::LogLevel::error, "local.lavena", "keychain",
+                      std::string("The key can't be changed: ") + error.what());
         return false;
     }
 }

@@ -80,10 +80,18 @@ void AppModel::grantNextPermission() {
 
 // The desktop
 
+/// For a task. A keyring that doesn't answer must not keep a program that ends: storing a key may take its
+/// time, looking for one may not.
+std::function<bool()> AppModel::Jobs::keyringReader() const {
+    return [keychain = keychain, end = background.cancellation] {
+        const platform::CancellationScope scope(end);
+        return keychain.hasStoredAPIKey();
+    };
+}
+
 void AppModel::Jobs::readKeyring() {
-    background.run(
-        keyringWork, [keychain = keychain] { return keychain.hasStoredAPIKey(); },
-        [this](const std::shared_future<bool>& hasKey) { setHasAPIKey(hasKey.get()); });
+    background.run(keyringWork, keyringReader(),
+                   [this](const std::shared_future<bool>& hasKey) { setHasAPIKey(hasKey.get()); });
 }
 
 void AppModel::Jobs::setHasAPIKey(bool hasKey) {
@@ -99,13 +107,17 @@ void AppModel::setAPIKey(std::string key, std::function<void(bool)> done) {
     Jobs& jobs = *jobs_;
     jobs.background.run(
         jobs.keyringWork,
-        [keychain = jobs.keychain, key = std::move(key)] {
+        [keychain = jobs.keychain, hasKey = jobs.keyringReader(), key = std::move(key)] {
             const bool isDone = keychain.setAPIKey(key);
-            return Result{isDone, keychain.hasStoredAPIKey()};
+            return Result{isDone, hasKey()};
         },
         [&jobs, done = std::move(done)](const std::shared_future<Result>& result) {
-            jobs.setHasAPIKey(result.get().hasKey);
-            if (done) done(result.get().isDone);
+            const auto [isDone, hasKey] = result.get();
+            jobs.setHasAPIKey(hasKey);
+            if (isDone)
+                for (const L::Text& failure : {L::keychainFailed, L::keyRemovalFailed})
+                    jobs.takeBack(failure());
+            if (done) done(isDone);
         });
 }
 

@@ -18,7 +18,7 @@ void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
             try {
                 result.get();
             } catch (const std::exception& failure) {
-                showError(L::settingsFailed(failure.what()));
+                showError(L::settingsFailed(L::describe(failure)));
             }
         });
     jobs.transcriber->update(jobs.transcriberSettings());

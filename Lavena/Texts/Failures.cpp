@@ -160,7 +160,7 @@ std::string sentence(const platform::FileError& error) {
                   reason ? reason : std::to_string(error.number));
 }
 
-/// From the other programs' sound; what is wrong with the microphone is an AudioCaptureError.
+/// What concerns no single source, which would be an AudioCaptureError.
 std::string sentence(const platform::AudioError& error) {
     using Case = platform::AudioError::Case;
     if (error.kind == Case::serverUnavailable || error.kind == Case::serverLost)
@@ -174,6 +174,9 @@ std::string sentence(const platform::DesktopError& error) {
     case platform::DesktopError::Case::unavailable:
         return Text{"Usługa systemu nie odpowiada. Spróbuj ponownie za chwilę.",
                     "A system service does not respond. Try again in a moment."}();
+    case platform::DesktopError::Case::locked:
+        return Text{"Baza kluczy jest zablokowana. Odblokuj ją i spróbuj ponownie.",
+                    "The keyring is locked. Unlock it and try again."}();
     case platform::DesktopError::Case::noProgram:
         return Text{"Nie znaleziono programu, który może to otworzyć.",
                     "No program was found that can open this."}();

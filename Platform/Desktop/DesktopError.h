@@ -12,6 +12,7 @@ public:
     enum class Case {
         unavailable,  ///< no session bus, no such service, or one that doesn't answer
         refused,      ///< by the user, when he was asked, or by the service
+        locked,       ///< the keyring, and the user has left it so
         noProgram,    ///< no program opens such a thing
         notInstalled, ///< only an installed program can do this
     };

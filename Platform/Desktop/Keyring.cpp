@@ -86,7 +86,7 @@ public:
         const int unlocked =
             secret_service_unlock_finish(service_.get(), result.get(), nullptr, failure.out());
         if (failure) fail(failure);
-        if (unlocked == 0) throw DesktopError(DesktopError::Case::refused, "Keyring: it stays locked");
+        if (unlocked == 0) throw DesktopError(DesktopError::Case::locked, "Keyring: it stays locked");
     }
 
     std::string read(SecretItem* item) {

@@ -2,6 +2,7 @@
 
 #include "LavenaAudio/AudioCaptureError.h"
 #include "LavenaAudio/SystemAudioCapture.h"
+#include "Platform/Audio/AudioError.h"
 #include "Platform/System/Date.h"
 #include "Tests/Platform/Audio/SoundProbe.h"
 #include "Tests/Support/PrivateSoundServer.h"
@@ -152,7 +153,7 @@ TEST_F(MicrophoneCaptureTests, TellsWhyItCannotStart) {
     server.refuseEverybody();
     EXPECT_EQ(failure(), AudioCaptureError::Case::microphoneDenied);
     server.crash();
-    EXPECT_EQ(failure(), AudioCaptureError::Case::engine);
+    EXPECT_THROW(capture.start(), platform::AudioError);
     EXPECT_THROW(SystemAudioCapture().start(), AudioCaptureError);
 }
 

@@ -115,6 +115,10 @@ TEST_F(ChatTests, WithoutAnEngineNothingIsAsked) {
     EXPECT_TRUE(model->ask("Kiedy?"));
     settle();
     EXPECT_EQ(lines().back(), Line(Role::notice, L::missingKey()));
+    keyring->failure.emplace(platform::DesktopError::Case::locked, "no");
+    EXPECT_TRUE(model->ask("Kiedy?"));
+    settle();
+    EXPECT_EQ(lines().back(), Line(Role::notice, "The keyring is locked. Unlock it and try again."));
 }
 
 TEST_F(ChatTests, AsksALocalProgram) {
@@ -177,6 +181,19 @@ TEST_F(ChatTests, AHangingKeyringHoldsNobodyUp) {
     hanging->answer.finish();
     settle();
     EXPECT_EQ(isStored, true);
+}
+
+TEST_F(ChatTests, AHangingKeyringKeepsNoApplicationThatEnds) {
+    struct Hanging : test::Keyring {
+        bool has(const Name&) override { return platform::Stream<bool>().next().has_value(); }
+    };
+    const auto hanging = std::make_shared<Hanging>();
+    services.keyring = hanging;
+    model = std::make_unique<Model>(services);
+    model->setAPIKey("key");
+    model.reset();
+    EXPECT_TRUE(platform::waitForAllTasks(60));
+    EXPECT_EQ(hanging->read({"Lavena", "anthropic-api-key"}), "key");
 }
 
 } // namespace

@@ -44,7 +44,7 @@ TEST(Keychain, TellsWhenTheKeyringHoldsSomethingElse) {
     keyring->failure.emplace(platform::DesktopError::Case::refused, "locked");
     EXPECT_FALSE(keychain.setAPIKey("sk-new"));
     EXPECT_FALSE(keychain.setAPIKey(""));
-    EXPECT_EQ(keychain.apiKey(), std::nullopt);
+    EXPECT_THROW(keychain.apiKey(), platform::DesktopError);
     EXPECT_THAT(log, testing::AllOf(testing::HasSubstr("locked"), testing::Not(testing::HasSubstr("sk-"))));
     keyring->failure.reset();
     EXPECT_EQ(keychain.apiKey(), "sk-old");

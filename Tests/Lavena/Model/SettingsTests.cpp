@@ -56,7 +56,8 @@ TEST_F(SettingsTests, ThatCantBeSavedAreInForceAndSaidToBeLost) {
     model->update([](LavenaSettings& settings) { settings.language = "de"; });
     settle();
     EXPECT_EQ(state().settings.language, "de");
-    EXPECT_THAT(state().banner->message, HasSubstr("Could not save the settings: "));
+    EXPECT_THAT(state().banner->message, testing::AllOf(testing::StartsWith("Could not save the settings: "),
+                                                        testing::EndsWith(" is a folder, not a file.")));
 }
 
 TEST_F(SettingsTests, AnotherSpeechModelWaitsToBePrepared) {

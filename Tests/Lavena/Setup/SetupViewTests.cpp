@@ -220,6 +220,7 @@ TEST_F(SetupViewTests, AKeyStaysInItsFieldUntilItIsStored) {
     button(L::save())->click();
     pump();
     EXPECT_EQ(field->text().toStdString(), "");
+    EXPECT_FALSE(state().banner);
     EXPECT_EQ(keyring->read({"Lavena", "anthropic-api-key"}), "key");
 
     for (const bool isAccepted : {false, true}) {

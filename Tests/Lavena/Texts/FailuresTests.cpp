@@ -4,6 +4,8 @@
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/ClaudeError.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
+#include "Platform/Audio/AudioError.h"
+#include "Platform/Desktop/DesktopError.h"
 #include "Platform/Net/Http.h"
 #include "Platform/System/Files.h"
 #include "TensylCore/Hub/HubErrors.h"
@@ -52,6 +54,10 @@ TEST(Failures, BecomeOneSentenceInTheReadersLanguage) {
         {std::make_shared<CLIRunError>(CLIRunError::failed(-9, "")),
          "The program ended with an error (-9). Check in Terminal that you are signed in.\n"},
         {std::make_shared<AudioCaptureError>(AudioCaptureError::Case::engine, "m"), "Audio error: m"},
+        {std::make_shared<platform::AudioError>(platform::AudioError::Case::serverUnavailable, "m"),
+         "The sound server is not running. Try again in a moment."},
+        {std::make_shared<platform::DesktopError>(platform::DesktopError::Case::locked, "m"),
+         "The keyring is locked. Unlock it and try again."},
         {std::make_shared<HttpError>(HttpError::Case::connectionLost), offline},
         {std::make_shared<HttpError>(HttpError::Case::timedOut), "The connection timed out. Try again."},
         {std::make_shared<HubClientError>(listing), offline},

@@ -63,9 +63,9 @@ TEST(Keyring, ALockedOneChangesNothing) {
         ASSERT_TRUE(reply);
     }
     EXPECT_TRUE(keyring.has(name));
-    EXPECT_EQ(failureOf([&] { keyring.read(name); }).kind, DesktopError::Case::refused);
+    EXPECT_EQ(failureOf([&] { keyring.read(name); }).kind, DesktopError::Case::locked);
     EXPECT_EQ(failureOf([&] { keyring.store(name, "new"); }).kind, DesktopError::Case::refused);
-    EXPECT_EQ(failureOf([&] { keyring.remove(name); }).kind, DesktopError::Case::refused);
+    EXPECT_EQ(failureOf([&] { keyring.remove(name); }).kind, DesktopError::Case::locked);
 
     bus.stopKeyring();
     bus.startKeyring();

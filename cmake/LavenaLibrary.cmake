@@ -4,8 +4,8 @@ include(GoogleTest)
 #
 # One folder is one library: every .cpp below the calling folder, or only below the named FOLDERS in it, but
 # for main.cpp. LINK names what its headers or sources use. The tests are every .cpp below Tests/<the same
-# paths>; they become one program, <Name>Tests, linked with TestSupport, TestMain and TEST_LINK. Suites named
-# Slow… stay out of the sanitizer run.
+# paths>; they become one program, <Name>Tests, linked with TestSupport, TestMain and TEST_LINK, and bear its
+# name as their label. Suites named Slow… stay out of the sanitizer run.
 function(lavena_library name)
   cmake_parse_arguments(ARG "" "" "FOLDERS;LINK;TEST_LINK" ${ARGN})
   if(NOT ARG_FOLDERS)
@@ -43,6 +43,6 @@ function(lavena_tests name)
     if(LAVENA_SANITIZE) # what the libraries do is checked; checks in the tests' own code only take time to build
       target_compile_options(${name} PRIVATE -fno-sanitize=undefined)
     endif()
-    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 900)
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 900 LABELS ${name})
   endif()
 endfunction()

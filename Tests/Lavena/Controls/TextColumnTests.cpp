@@ -92,7 +92,7 @@ TEST_F(TextColumnTests, WhatIsReadMovesOnlyWhenTheUserMovesIt) {
     for (int i = 0; i < 300; ++i) {
         // By a short way, over rows whose height was a guess: by just as much.
         if (i % 10 == 0) bar.setValue(int(random() % unsigned(bar.maximum())));
-        const std::size_t row = lines.firstInSight() + 1;
+        const std::size_t row = (lines.firstInSight() + lines.endOfSight()) / 2;
         const int before = lines.boxOf(row).top(), way = int(random() % 60) - 30;
         if (bar.value() + way <= 0 || bar.value() + way >= bar.maximum()) continue;
         bar.setValue(bar.value() + way);

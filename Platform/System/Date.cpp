@@ -1,7 +1,5 @@
 #include "Platform/System/Date.h"
 
-#include "Platform/System/TimeZone.h"
-
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -22,7 +20,10 @@ double clamped(double seconds) {
 }
 
 int localOffset(double utcSeconds) {
-    return TimeZone::current()->offsetAt(static_cast<std::int64_t>(std::floor(utcSeconds)));
+    tzset(); // localtime_r alone keeps to the zone that it found first
+    const auto seconds = static_cast<std::time_t>(std::floor(utcSeconds));
+    std::tm local;
+    return localtime_r(&seconds, &local) ? static_cast<int>(local.tm_gmtoff) : 0;
 }
 
 CalendarTime fields(double utcSeconds, int offset) {

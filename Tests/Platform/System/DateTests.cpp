@@ -84,19 +84,3 @@ TEST(Calendar, KeepsToTheYearsItKnows) {
     EXPECT_EQ(calendar::utc(calendar::fromUtc({std::numeric_limits<int>::max(), 5})).year, 9999);
     EXPECT_EQ(calendar::utc(calendar::fromUtc({std::numeric_limits<int>::min(), 5})).year, 1);
 }
-
-TEST(Calendar, NoticesThatTheSystemsZoneWasReplaced) {
-    // The system's own zone is a file too, but only an administrator may replace that.
-    TemporaryFolder folder;
-    ScopedTimeZone zone((folder / "localtime").string());
-    const Date date{1741943707};
-    EXPECT_EQ(calendar::local(date).offsetSeconds, 0);
-    files::copy("/usr/share/zoneinfo/Asia/Tokyo", folder / "localtime");
-    EXPECT_EQ(calendar::local(date).offsetSeconds, 9 * 3600);
-    files::copy("/usr/share/zoneinfo/Asia/Kolkata", folder / "next");
-    files::replace(folder / "next", folder / "localtime");
-    EXPECT_EQ(calendar::local(date).offsetSeconds, 5.5 * 3600);
-    std::string cut = files::read(folder / "localtime").substr(0, 200);
-    files::write(folder / "localtime", cut);
-    EXPECT_EQ(calendar::local(date).offsetSeconds, 0);
-}

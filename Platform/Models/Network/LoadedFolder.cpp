@@ -3,6 +3,7 @@
 #include "Platform/Models/MLModelError.h"
 #include "Platform/Models/Network/Fusion.h"
 #include "Platform/Models/Network/Plan.h"
+#include "Platform/Models/Network/ProgramReader.h"
 
 #include <utility>
 

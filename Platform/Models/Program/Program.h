@@ -146,11 +146,9 @@ struct Program {
     std::string defaultFunction;
 };
 
-/// Reads and checks a compiled folder or a package: every name is defined before its use, every constant lies
-/// inside its file. Throws `MLModelError`: missing, damaged or unsupported. The files are untrusted.
-Program readProgram(const std::filesystem::path& location);
-/// The same for the texts of model.mil and metadata.json, with the folder that holds the weight files. An
-/// empty metadata.json leaves it to the program to describe itself.
+/// Reads and checks the texts of model.mil and metadata.json, with the folder that holds the weight files:
+/// every name is defined before its use, every constant lies inside its file. An empty metadata.json leaves
+/// it to the program to describe itself. Throws `MLModelError`. The texts and files are untrusted.
 Program readProgram(std::string_view text, std::string_view metadata, const std::filesystem::path& folder);
 
 } // namespace platform::network

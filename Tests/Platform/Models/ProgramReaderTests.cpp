@@ -1,5 +1,5 @@
 #include "Platform/Models/MLModelError.h"
-#include "Platform/Models/Program/Program.h"
+#include "Platform/Models/Network/ProgramReader.h"
 #include "Tests/Platform/Models/ModelFolder.h"
 
 #include <gtest/gtest.h>

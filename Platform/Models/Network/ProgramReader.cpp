@@ -1,22 +1,13 @@
+#include "Platform/Models/Network/ProgramReader.h"
+
 #include "Platform/Models/MLModelError.h"
 #include "Platform/Models/Package/Package.h"
-#include "Platform/Models/Program/Metadata.h"
-#include "Platform/Models/Program/Program.h"
-#include "Platform/Models/Program/ProgramText.h"
 #include "Platform/Models/Program/WeightFiles.h"
 #include "Platform/System/Files.h"
 
 namespace platform::network {
 
 using Reason = MLModelError::Reason;
-
-Program readProgram(std::string_view text, std::string_view metadata, const Path& folder) {
-    WeightFiles weights(folder);
-    Program program;
-    program.functions = parseProgram(text, weights);
-    describe(program, metadata);
-    return program;
-}
 
 Program readProgram(const Path& location) {
     if (const auto model = packagedModel(location)) {

@@ -1,10 +1,5 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioConfig.h"
 
-#include "Platform/System/Folders.h"
-
-#include <filesystem>
-#include <system_error>
-
 namespace vantor::LFM3AudioConfig {
 
 Prompt asrPrompt(const std::optional<std::string>& language) {
@@ -42,17 +37,6 @@ std::vector<std::span<const float>> splitLongAudio(std::span<const float> sample
     }
     pieces.push_back(samples.subspan(start));
     return pieces;
-}
-
-std::optional<std::int64_t> freeDiskBytes() {
-    // A folder that isn't there yet will be on the disk of those above it.
-    for (platform::Path folder = platform::folders::caches();; folder = folder.parent_path()) {
-        std::error_code error;
-        const auto space = std::filesystem::space(folder, error);
-        if (!error) return std::int64_t(space.available);
-        if (error != std::errc::no_such_file_or_directory || folder == folder.parent_path())
-            return std::nullopt;
-    }
 }
 
 } // namespace vantor::LFM3AudioConfig

@@ -51,8 +51,5 @@ struct Split {
 /// Cuts a long recording where it is quietest. The pieces are the samples, in order and without gaps.
 std::vector<std::span<const float>> splitLongAudio(std::span<const float> samples, const Split& split = {});
 
-/// What programs may still write on the disk of the user's caches; nothing when the system doesn't tell.
-std::optional<std::int64_t> freeDiskBytes();
-
 } // namespace LFM3AudioConfig
 } // namespace vantor

@@ -22,12 +22,6 @@ LFM3AudioError LFM3AudioError::contextFull(std::int64_t needed, std::int64_t ava
 LFM3AudioError LFM3AudioError::processingFailed(const std::string& detail) {
     return {Case::processingFailed, "LFM3-Audio processing failed: " + detail};
 }
-LFM3AudioError LFM3AudioError::lowDiskSpace(std::int64_t freeBytes, const std::string& underlying) {
-    return {Case::lowDiskSpace,
-            fmt::format("LFM3-Audio failed to load with {} GB free disk; the system likely purged Core ML's "
-                        "compile cache mid-load. Free at least 30 GB and retry: {}",
-                        freeBytes / 1'000'000'000, underlying)};
-}
 LFM3AudioError LFM3AudioError::speechNotLoaded() {
     return {Case::speechNotLoaded, "LFM3-Audio speech models are not loaded (load with includeSpeech: true)"};
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Platform/System/Error.h"
-#include "VantorAudio/ModelHub/ModelHub.h"
 
 #include <cstdint>
 #include <string>
@@ -9,7 +8,7 @@
 namespace vantor {
 
 /// What the audio language model throws beside the errors of models, files and the hub.
-class LFM3AudioError : public platform::Error, public ModelCachePreservingError {
+class LFM3AudioError : public platform::Error {
 public:
     enum class Case {
         unsupportedPlatform,
@@ -17,7 +16,6 @@ public:
         invalidModel,
         contextFull,
         processingFailed,
-        lowDiskSpace,
         speechNotLoaded,
         liveSessionActive,
         noLiveSession,
@@ -28,12 +26,9 @@ public:
     static LFM3AudioError invalidModel(const std::string& detail);
     static LFM3AudioError contextFull(std::int64_t needed, std::int64_t available);
     static LFM3AudioError processingFailed(const std::string& detail);
-    static LFM3AudioError lowDiskSpace(std::int64_t freeBytes, const std::string& underlying);
     static LFM3AudioError speechNotLoaded();
     static LFM3AudioError liveSessionActive();
     static LFM3AudioError noLiveSession();
-
-    bool preservesModelCache() const override { return kind == Case::lowDiskSpace; }
 
     Case kind;
 

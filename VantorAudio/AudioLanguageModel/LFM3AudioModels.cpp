@@ -1,7 +1,6 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioModels.h"
 
 #include "Platform/System/Files.h"
-#include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
@@ -19,8 +18,6 @@ using platform::Path;
 
 namespace {
 
-constexpr std::int64_t gigabyte = 1'000'000'000, leastFreeBytes = 30 * gigabyte;
-
 const AppLogger& logger() {
     static const AppLogger instance("LFM3AudioModels");
     return instance;
@@ -30,27 +27,6 @@ void requireCoreML(const LFM3AudioOptions& options) {
     if (options.backend != LFM3AudioBackend::coreML)
         throw LFM3AudioError::unsupportedPlatform(
             "The LFM3-Audio Core AI backend needs macOS 27 / iOS 27 (Core AI); use .coreML");
-}
-
-/// Free bytes, if they are few.
-std::optional<std::int64_t> lowDiskSpace(const LFM3AudioOptions& options) {
-    const auto free = options.freeDiskBytes();
-    return free && *free < leastFreeBytes ? free : std::nullopt;
-}
-
-void warnIfLowDisk(const LFM3AudioOptions& options) {
-    const auto usesGPU = [](MLComputeUnits units) {
-        return units == MLComputeUnits::cpuAndGPU || units == MLComputeUnits::all;
-    };
-    const LFM3AudioComputeUnits& units = options.computeUnits;
-    if (!usesGPU(units.languageModel) && !usesGPU(units.offlineEncoder) && !usesGPU(units.depthDecoder))
-        return;
-    if (const auto free = lowDiskSpace(options))
-        logger().warning(fmt::format(
-            "Only {} GB free disk. A first LFM3-Audio load compiles several GB of GPU kernels into the Core "
-            "ML cache, and below 30 GB free the system can purge them mid-load (load errors, or an "
-            "MPSGraphTensorData abort on the first prediction). Free up disk space if that happens.",
-            *free / gigabyte));
 }
 
 /// Functions of one package share its weights in memory, as long as one of them lives.
@@ -99,22 +75,11 @@ LFM3AudioModels LFM3AudioModels::downloadAndLoad(const LFM3AudioOptions& options
     requireCoreML(options);
     const ModelHub::Request request{
         .repo = Repo::lfm3Audio, .variant = "recognition", .progressHandler = progressHandler};
-    return ModelHub::loadWithRecovery(request, {}, [&](const Path& folder) {
-        try {
-            return load(folder, options);
-        } catch (const platform::CancellationError&) {
-            throw;
-        } catch (const std::exception& error) {
-            if (const auto free = lowDiskSpace(options))
-                throw LFM3AudioError::lowDiskSpace(*free, error.what());
-            throw;
-        }
-    });
+    return ModelHub::loadWithRecovery(request, {}, [&](const Path& folder) { return load(folder, options); });
 }
 
 LFM3AudioModels LFM3AudioModels::load(const Path& folder, const LFM3AudioOptions& options) {
     requireCoreML(options);
-    warnIfLowDisk(options);
     const LFM3AudioPackConfig config = LFM3AudioPackConfig::load(folder / names::packConfigFile);
     const std::vector<int>& shape = config.embedding.shape;
     if (shape.size() != 2) throw LFM3AudioError::invalidModel("embedding shape");

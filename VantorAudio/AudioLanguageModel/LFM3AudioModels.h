@@ -4,10 +4,7 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioCoreMLBackbone.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 
-#include <cstdint>
-#include <functional>
 #include <map>
-#include <optional>
 
 namespace vantor {
 
@@ -25,7 +22,6 @@ struct LFM3AudioOptions {
     LFM3AudioBackend backend = LFM3AudioBackend::coreML; ///< any other is refused
     bool includeSpeech = false; ///< without effect: the model hears, but doesn't speak
     LFM3AudioComputeUnits computeUnits = {};
-    std::function<std::optional<std::int64_t>()> freeDiskBytes = LFM3AudioConfig::freeDiskBytes;
 };
 
 /// All that the audio language model needs to recognise speech. Copies share the networks.
@@ -39,8 +35,7 @@ struct LFM3AudioModels {
     platform::MLModel head;
     std::map<int, platform::MLModel> encoder; ///< by rows a call: 12 for live sound, 96 and 375
 
-    /// Fetches what is missing. Throws as ModelHub and `load` do; with less than 30 GB of free disk every
-    /// failure to load is LFM3AudioError `lowDiskSpace`, and the files stay as they are.
+    /// Fetches what is missing or damaged. Throws as ModelHub and `load` do.
     static LFM3AudioModels downloadAndLoad(const LFM3AudioOptions& options = {},
                                            const ProgressHandler& progressHandler = {});
     /// From the repository's folder. Throws LFM3AudioError, MLModelError, JsonError and FileError.

@@ -146,20 +146,14 @@ TEST_F(LFM3AudioModelsTest, FromTheHubToText) {
               "The LFM3-Audio Core AI backend needs macOS 27 / iOS 27 (Core AI); use .coreML");
 }
 
-TEST_F(LFM3AudioModelsTest, AFullDiskIsNoReasonToFetchTheFilesAgain) {
+TEST_F(LFM3AudioModelsTest, ACutOffFileIsFetchedAnew) {
     server.add("VantorInference/lfm3-audio-2b-coreml", contents);
     install();
     files::write(folder / "assets/embed_tokens.f16.bin", "short");
-    std::optional<std::int64_t> free = 29'999'999'999;
-    const LFM3AudioOptions options{.freeDiskBytes = [&] { return free; }};
-    const std::string reason = "Invalid LFM3-Audio model: embed_tokens.f16.bin is 5 bytes, expected 16384";
-    EXPECT_THAT(failure([&] { LFM3AudioModels::downloadAndLoad(options); }),
-                testing::AllOf(HasSubstr("with 29 GB free disk"), HasSubstr(reason)));
-    EXPECT_EQ(transfers(), 0u);
-    EXPECT_TRUE(logged("Only 29 GB free disk."));
-    free = 30'000'000'000;
-    EXPECT_EQ(failure([&] { LFM3AudioModels::load(folder, options); }), reason);
-    EXPECT_EQ(LFM3AudioModels::downloadAndLoad(options).encoder.size(), 3u) << "with the file fetched anew";
+    EXPECT_EQ(failure([&] { LFM3AudioModels::load(folder); }),
+              "Invalid LFM3-Audio model: embed_tokens.f16.bin is 5 bytes, expected 16384");
+    EXPECT_EQ(LFM3AudioModels::downloadAndLoad().encoder.size(), 3u);
+    EXPECT_EQ(transfers(), 1u);
 }
 
 TEST_F(LFM3AudioModelsTest, FunctionsThatLoadLateShareThePackageThatIsInMemory) {

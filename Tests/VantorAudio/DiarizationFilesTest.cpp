@@ -49,7 +49,7 @@ TEST_F(DiarizerFiles, UnreadableParametersAreFetchedAnew) {
     files::remove(folder / "plda-parameters.json");
     files::createFolder(folder / "plda-parameters.json");
     OfflineDiarizerManager().prepareModels(root.path());
-    EXPECT_TRUE(logged("Deleting cache and re-downloading…"));
+    EXPECT_TRUE(logged("Fetching what is damaged anew…"));
 }
 
 TEST_F(DiarizerFiles, StayWhileSomebodyElseWorksOnThem) {
@@ -74,9 +74,9 @@ TEST_F(DiarizerFiles, StayWhenTheyCannotBeReplaced) {
     install();
     files::remove(folder / "FBank.mlmodelc");
     server.hub.on(list, {.withoutHead = true});
-    expectKept("the connection is lost", 2);
+    expectKept("the connection is lost", 4);
     server.hub.on(list, {.body = "[{\"type\":"});
-    expectKept("the hub's answer is cut", 1);
+    expectKept("the hub's answer is cut", 2);
     {
         const platform::Cancellation cancellation;
         cancellation.cancel();

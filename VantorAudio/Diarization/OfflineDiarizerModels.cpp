@@ -27,16 +27,8 @@ const AppLogger& logger() {
     return instance;
 }
 
-std::string readPLDAParameters(const Path& root) {
-    for (const char* folder :
-         {"", "speaker-diarization", "speaker-diarization-coreml", "speaker-diarization-offline"})
-        if (auto text = platform::files::readIfPresent(root / folder / "plda-parameters.json")) return *text;
-    throw OfflineDiarizationError(Case::processingFailed,
-                                  "PLDA parameters file not found in " + root.string());
-}
-
-std::vector<double> loadPLDAPsi(const Path& root) {
-    const platform::Json parameters = platform::Json::parse(readPLDAParameters(root));
+std::vector<double> loadPLDAPsi(const Path& parametersFile) {
+    const platform::Json parameters = platform::Json::parse(platform::files::read(parametersFile));
     const platform::Json* value = &parameters;
     for (const char* key : {"tensors", "psi", "data_base64"})
         if (value) value = value->find(key);
@@ -69,21 +61,24 @@ OfflineDiarizerModels OfflineDiarizerModels::load(const Path& root,
     logger().info("Loading offline diarization models from " + root.string());
     const double start = platform::clocks::steadySeconds();
     const MLComputeUnits units = configuration.computeUnits;
-    ModelHub::Request request{.repo = Repo::diarizer,
-                              .directory = root,
-                              .variant = "offline",
-                              .progressHandler = progressHandler,
-                              .forceDownload = forceDownload};
-    const auto open = [&](const Path&) {
-        request.forceDownload = false; // the files have just come
-        const auto opened = ModelHub::loadModelsOnce(
-            request, {names::segmentationFile, names::embeddingFile, names::pldaRhoFile}, units);
-        const auto fbank = ModelHub::loadModelsOnce(request, {names::fbankFile}, MLComputeUnits::cpuOnly);
+    const ModelHub::Request request{.repo = Repo::diarizer,
+                                    .directory = root,
+                                    .variant = "offline",
+                                    .progressHandler = progressHandler,
+                                    .forceDownload = forceDownload};
+    const auto open = [&](const Path& folder) {
+        const auto opened =
+            ModelHub::openModels(folder, {names::segmentationFile, names::embeddingFile, names::pldaRhoFile},
+                                 units, progressHandler);
+        const auto fbank =
+            ModelHub::openModels(folder, {names::fbankFile}, MLComputeUnits::cpuOnly, progressHandler);
+        const Path own = root / names::pldaParameters;
+        const bool isOwn = platform::files::exists(own); // the user's, before those of the hub
         return OfflineDiarizerModels{opened.at(names::segmentationFile), fbank.at(names::fbankFile),
                                      opened.at(names::embeddingFile), opened.at(names::pldaRhoFile),
-                                     loadPLDAPsi(root)};
+                                     loadPLDAPsi(isOwn ? own : folder / names::pldaParameters)};
     };
-    auto models = ModelHub::loadWithRecovery(ModelHub::Request(request), {}, open);
+    auto models = ModelHub::loadWithRecovery(request, {}, open);
     models.compilationDuration = platform::clocks::steadySeconds() - start;
     logger().info(fmt::format("Offline diarization models ready (compile: {:.2f}s, "
                               "computeUnits: segmentation/embedding/plda={}, fbank=.cpuOnly)",

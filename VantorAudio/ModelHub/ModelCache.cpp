@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
 namespace vantor::ModelCache {
 
@@ -26,8 +27,9 @@ namespace {
 constexpr auto compiledModel = ".mlmodelc";
 constexpr auto modelData = "coremldata.bin";
 constexpr auto revisionMark = ".vantoraudio-revision";
-constexpr auto commitNote = ".vantoraudio-commit";
+constexpr auto releaseNote = ".vantoraudio-commit";
 constexpr auto pendingMark = ".pending.partial";
+constexpr auto replacements = ".replacements";
 
 const AppLogger& logger() {
     static const AppLogger instance("DownloadUtils");
@@ -51,6 +53,9 @@ void writeMark(const Path& folder, const std::string& revision) {
 
 bool isRest(const std::string& name) { return name.ends_with(".partial") || name.ends_with(".partial.etag"); }
 
+/// Such files are notes, families have theirs, too, or what is left of one that was being written.
+bool isHidden(const Path& path) { return path.filename().string().starts_with('.'); }
+
 /// What the folder keeps beside itself.
 Path besides(const Path& folder, const char* suffix) {
     return folder.parent_path() / ("." + folder.filename().string() + suffix);
@@ -64,13 +69,6 @@ std::optional<std::string> bundleOf(const std::string& name, const Path& folder)
         if (part.ends_with(compiledModel)) return part;
         if (end == name.npos) return std::nullopt;
     }
-}
-
-bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
-    const auto info = files::linkInfo(local);
-    return remote.contentID && info && info->isFile &&
-           (remote.size < 0 || std::uint64_t(remote.size) == info->size) &&
-           remote.contentID->isOf(local, platform::checkCancellation);
 }
 
 /// Those of files that are no part of the model any more would keep it incomplete for ever.
@@ -109,14 +107,28 @@ bool isCurrent(const Path& folder, const std::string& revision) {
            platform::text::trimmed(*mark, platform::text::Space::blanksAndBreaks) == revision;
 }
 
-std::optional<std::string> commit(const Path& folder) {
-    const std::string note = readNote(folder / commitNote).value_or("");
-    const std::string_view commit = platform::text::trimmed(note, platform::text::Space::ascii);
-    return HFTreeLister::isHex(commit, 40) ? std::optional(std::string(commit)) : std::nullopt;
+std::optional<std::string> release(const Path& folder) {
+    if (files::exists(folder / revisionMark)) return std::nullopt;
+    const std::string note = readNote(folder / releaseNote).value_or("");
+    const std::string_view release = platform::text::trimmed(note, platform::text::Space::ascii);
+    const bool isOne = HFTreeLister::isHex(release, 40) || HFTreeLister::isHex(release, 64);
+    return isOne ? std::optional(std::string(release)) : std::nullopt;
 }
 
-void noteCommit(const Path& folder, const std::string& commit) {
-    files::write(folder / commitNote, commit + "\n");
+std::optional<std::string> commit(const Path& folder) {
+    auto noted = release(folder);
+    return noted && noted->size() == 40 ? std::move(noted) : std::nullopt;
+}
+
+void noteRelease(const Path& folder, const std::string& release) {
+    files::write(folder / releaseNote, release + "\n");
+}
+
+bool hasMatchingContent(const RemoteFile& remote, const Path& local) {
+    const auto info = files::linkInfo(local);
+    return remote.contentID && info && info->isFile &&
+           (remote.size < 0 || std::uint64_t(remote.size) == info->size) &&
+           remote.contentID->isOf(local, platform::checkCancellation);
 }
 
 Contents contents(const Path& folder) {
@@ -125,13 +137,12 @@ Contents contents(const Path& folder) {
     if (folder.extension() == compiledModel) found.bundles.insert("");
     files::walk(folder, [&](const Path& entry, const files::Info& info) {
         const std::string name = entry.lexically_relative(folder).string();
+        if (isHidden(entry)) return files::Walk::past;
         if (entry.extension() == compiledModel) {
             found.bundles.insert(name);
             return files::Walk::past;
         }
-        // Hidden files are notes, families have theirs, too, or what is left of one that was being written.
-        if (info.isFile && !isRest(name) && !entry.filename().string().starts_with('.'))
-            found.files.insert(name);
+        if (info.isFile && !isRest(name)) found.files.insert(name);
         return files::Walk::into;
     });
     return found;
@@ -143,64 +154,51 @@ std::optional<Contents> legacyCacheContents(const Path& folder, const std::strin
     return contents(folder);
 }
 
-bool keepPublished(const Path& folder, const std::vector<RemoteFile>& remote,
-                   const std::optional<std::string>& subPath, bool wholeModels) {
+bool holdsOnly(const Path& folder, const std::vector<RemoteFile>& remote,
+               const std::optional<std::string>& subPath, const std::vector<RemoteFile>& unless) {
+    std::map<std::string, const RemoteFile*> published;
+    for (const RemoteFile& file : remote) published.emplace(file.pathBelow(subPath), &file);
+    for (const RemoteFile& file : unless) published[file.pathBelow(subPath)] = nullptr;
+    bool isSame = true;
+    files::walk(folder, [&](const Path& entry, const files::Info& info) {
+        const std::string name = entry.lexically_relative(folder).string();
+        if (isHidden(entry)) return files::Walk::past;
+        if (info.isFolder || isRest(name)) return files::Walk::into;
+        const auto file = published.find(name);
+        isSame = file != published.end() && (!file->second || hasMatchingContent(*file->second, entry));
+        return isSame ? files::Walk::into : files::Walk::stop;
+    });
+    return isSame;
+}
+
+void adoptLegacyCache(const Path& folder, const std::string& revision, const std::vector<RemoteFile>& remote,
+                      const std::optional<std::string>& subPath) {
+    const auto found = legacyCacheContents(folder, revision);
+    if (!found) return;
     // Whatever the hub doesn't list is stale; what it lists must match.
-    const Contents found = contents(folder);
-    auto [staleBundles, staleFiles] = found;
-    std::set<std::string> listed;
+    auto [staleBundles, staleFiles] = *found;
     for (const RemoteFile& file : remote) {
         placeOf(file, folder, subPath); // refuses a bad name before anything is removed
         const std::string name = file.pathBelow(subPath);
-        listed.insert(name);
         staleFiles.erase(name);
         if (const auto bundle = bundleOf(name, folder)) staleBundles.erase(*bundle);
     }
-    if (!wholeModels)
-        for (const std::string& bundle : found.bundles) {
-            if (staleBundles.contains(bundle)) continue;
-            files::walk(folder / bundle, [&](const Path& entry, const files::Info& info) {
-                const std::string name = entry.lexically_relative(folder).string();
-                const bool isHidden = entry.filename().string().starts_with('.');
-                if (!info.isFolder && !isHidden && !listed.contains(name)) staleFiles.insert(name);
-                return files::Walk::into;
-            });
-        }
     std::vector<Path> leftovers;
     for (const RemoteFile& file : remote) {
         const std::string name = file.pathBelow(subPath);
         const auto bundle = bundleOf(name, folder);
         if (bundle && staleBundles.contains(*bundle)) continue;
-        if (!hasMatchingContent(file, folder / name)) {
-            const bool isWhole = bundle && wholeModels;
-            (isWhole ? staleBundles : staleFiles).insert(isWhole ? *bundle : name);
-        }
+        if (!hasMatchingContent(file, folder / name))
+            (bundle ? staleBundles : staleFiles).insert(bundle.value_or(name));
         leftovers.push_back(folder / name);
     }
-
-    bool hasRemoved = false;
-    const auto remove = [&](const Path& path) {
-        if (!files::linkInfo(path)) return;
-        hasRemoved = true;
-        discard(path);
-    };
-    for (const std::string& name : staleBundles) remove(name.empty() ? folder : folder / name);
+    for (const std::string& name : staleBundles) discard(name.empty() ? folder : folder / name);
     for (const std::string& name : staleFiles) {
-        const auto bundle = bundleOf(name, folder);
-        if (bundle && listed.contains(name) && files::isFolder(folder / *bundle))
-            files::write(folder / *bundle / pendingMark, "");
-        remove(folder / name);
+        discard(folder / name);
         leftovers.push_back(folder / name);
     }
     for (const Path& file : leftovers)
         for (const char* suffix : {".partial", ".partial.etag"}) files::remove(withSuffix(file, suffix));
-    return hasRemoved;
-}
-
-void adoptLegacyCache(const Path& folder, const std::string& revision, const std::vector<RemoteFile>& remote,
-                      const std::optional<std::string>& subPath) {
-    if (!legacyCacheContents(folder, revision)) return;
-    keepPublished(folder, remote, subPath, true);
     files::createFolder(folder);
     writeMark(folder, revision);
 }
@@ -227,6 +225,8 @@ void discard(const Path& path) {
     files::move(named, trash);
     files::remove(trash);
 }
+
+void removeReplacements(const Path& folder) { files::remove(besides(folder, replacements)); }
 
 std::string stamp(const Path& folder, const std::set<std::string>& names) {
     platform::Digest digest(platform::Digest::Kind::sha256);
@@ -335,21 +335,35 @@ void createDirectoryRobustly(const Path& folder) {
 PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places,
                              const std::set<std::string>& names)
     : folder_(folder), names_(names) {
+    std::set<Path> begun;
     for (const Path& place : places) {
         const bool isMissing = !files::exists(place);
         for (const Path& model : modelsOf(place)) {
             auto& missing = missing_[model];
-            if (isMissing) missing.insert(place);
+            if (isMissing)
+                missing.insert(place);
+            else
+                begun.insert(model);
         }
     }
-    for (const auto& [model, missing] : missing_) {
-        if (missing.empty()) {
+    for (auto& [model, missing] : missing_) {
+        if (missing.empty())
             removeRests(model);
-        } else {
+        else if (begun.contains(model) && !isIncomplete(model, model.filename().string(), true))
+            missing.clear(); // whoever uses it goes on
+        else {
             createDirectoryRobustly(model);
             files::write(model / pendingMark, "");
         }
     }
+}
+
+Path PendingModels::partialFile(const Path& place) const {
+    const auto isWhole = [&](const Path& model) { return missing_.at(model).empty(); };
+    std::lock_guard lock(mutex_);
+    if (!files::exists(place) && std::ranges::none_of(modelsOf(place), isWhole))
+        return withSuffix(place, ".partial");
+    return withSuffix(besides(folder_, replacements) / place.lexically_relative(folder_), ".partial");
 }
 
 void PendingModels::arrived(const Path& place) {

@@ -19,9 +19,12 @@ namespace vantor::ModelCache {
 /// Whether the folder's files belong to that revision.
 bool isCurrent(const platform::Path& folder, const std::string& revision);
 
-/// The commit of the hub's repository from which a folder of "main" comes; nothing when nobody has noted it.
+/// The release from which all files of a folder of "main" come: a commit of the hub's repository, or a digest
+/// of its list where the hub names none. Nothing when nobody has noted it.
+std::optional<std::string> release(const platform::Path& folder);
+/// The same if it is a commit.
 std::optional<std::string> commit(const platform::Path& folder);
-void noteCommit(const platform::Path& folder, const std::string& commit);
+void noteRelease(const platform::Path& folder, const std::string& release);
 
 /// What a folder holds beside hidden files and the rests of transfers: compiled models ("" for the folder
 /// itself) and other files.
@@ -34,18 +37,22 @@ Contents contents(const platform::Path& folder);
 /// The same for a folder from before the marks; nothing when there is nothing to adopt.
 std::optional<Contents> legacyCacheContents(const platform::Path& folder, const std::string& revision);
 
-/// Keeps what is the same as on the hub and removes the rest; `wholeModels` removes a compiled model when one
-/// of its files differs. `files` are all that the folder may hold. Returns whether it had to remove
-/// something.
-bool keepPublished(const platform::Path& folder, const std::vector<RemoteFile>& files,
-                   const std::optional<std::string>& subPath, bool wholeModels);
-/// Does that with a folder from before the marks, its models as a whole, and marks it.
+/// False, too, when the hub tells nothing of the content.
+bool hasMatchingContent(const RemoteFile& remote, const platform::Path& local);
+/// Whether all that the folder holds is the same on the hub, but for some. `files` are all that it may hold.
+bool holdsOnly(const platform::Path& folder, const std::vector<RemoteFile>& files,
+               const std::optional<std::string>& subPath, const std::vector<RemoteFile>& unless = {});
+/// Marks a folder from before the marks, after removing the models and files in it that differ from the
+/// hub's.
 void adoptLegacyCache(const platform::Path& folder, const std::string& revision,
                       const std::vector<RemoteFile>& files, const std::optional<std::string>& subPath);
 /// Empties a folder of another revision; makes the folder.
 void prepareForDownload(const platform::Path& folder, const std::string& revision);
 /// Removes a file or a folder; for everybody else that happens in one step.
 void discard(const platform::Path& path);
+
+/// Removes what is left of transfers into models that are in use.
+void removeReplacements(const platform::Path& folder);
 
 /// Changes whenever one of the files does, or those in a model.
 std::string stamp(const platform::Path& folder, const std::set<std::string>& names);
@@ -83,13 +90,15 @@ void createDirectoryRobustly(const platform::Path& folder);
 
 /// Keeps models that consist of many files incomplete, from before the first missing file arrives until the
 /// last one has, and clears them then of the rests of other transfers. A mark in the model's folder outlasts
-/// the program. Any thread.
+/// the program. Those that count as whole stay so: whoever uses one goes on meanwhile. Any thread.
 class PendingModels {
 public:
     /// `places` are all files of the download; `names` are folders that count as one model whatever their
     /// extension.
     PendingModels(const platform::Path& folder, const std::vector<platform::Path>& places,
                   const std::set<std::string>& names = {});
+    /// Where a file grows that is to take that place; beside the folder if its model is in use.
+    platform::Path partialFile(const platform::Path& place) const;
     void arrived(const platform::Path& place);
 
 private:
@@ -97,7 +106,7 @@ private:
 
     const platform::Path folder_;
     const std::set<std::string> names_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::map<platform::Path, std::set<platform::Path>> missing_;
 };
 

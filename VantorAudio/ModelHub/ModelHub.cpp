@@ -55,11 +55,11 @@ std::vector<std::string> missingFiles(Repo repo, const Path& folder, const Names
 
 /// Calls `work` under the repository's lock. Neither waits for the progress handler.
 template<class Work>
-void transfer(const Request& request, const Lock* held, const Work& work) {
+void transfer(const Request& request, const Work& work) {
     platform::withReports<DownloadProgress>(request.progressHandler, [&](const ProgressHandler& report) {
         Request reporting = request;
         reporting.progressHandler = report;
-        held ? work(reporting, *held) : work(reporting, Lock(reporting));
+        work(reporting, Lock(reporting));
     });
 }
 
@@ -70,44 +70,56 @@ Names wantedFiles(const Request& request, const Names& names) {
                                 : ModelNames::getRequiredModelNames(request.repo, request.variant);
 }
 
-std::vector<std::string> missingFiles(const Request& request, const Names& names) {
-    const Path folder = repositoryFolder(request.repo, request.directory);
-    if (request.forceDownload ||
-        !ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)))
-        return {names.begin(), names.end()};
-    return missingFiles(request.repo, folder, names);
+/// The newest folder in which the files are whole. One that is known to be of no use serves only if there is
+/// no other. `failed` are stamps of files that have just failed.
+std::optional<Path> folderWith(const Request& request, const Names& names,
+                               const std::set<std::string>& failed = {}) {
+    std::optional<Path> useless;
+    for (const Path& folder : RepositoryDownload::foldersOf(request)) {
+        if (!ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)) ||
+            !missingFiles(request.repo, folder, names).empty())
+            continue;
+        const std::string stamp = ModelCache::stamp(folder, names);
+        if (failed.contains(stamp)) continue;
+        const auto note = ModelCache::uselessFiles(folder);
+        if (!note || note->stamp != stamp) return folder;
+        if (!useless && failed.empty()) useless = folder;
+    }
+    return useless;
 }
 
 /// Returns whether something had to be fetched.
-bool fetchMissing(const Request& request, const Names& names, const Lock* held) {
+bool fetchMissing(const Request& request, const Names& names) {
     const std::string& name = repoInfo(request.repo).folderName;
-    const Path folder = repositoryFolder(request.repo, request.directory);
-    auto missing = missingFiles(request, names);
-    if (!missing.empty() && offlineMode()) {
+    const auto isThere = [&] { return !request.forceDownload && folderWith(request, names); };
+    if (isThere()) {
+        logger().info("Found " + name + " locally, no download needed");
+        return false;
+    }
+    const auto folders = RepositoryDownload::foldersOf(request);
+    const auto missingIn = [&](const Path& folder) { return missingFiles(request.repo, folder, names); };
+    const Path folder =
+        *std::ranges::min_element(folders, {}, [&](auto& each) { return missingIn(each).size(); });
+    auto missing = missingIn(folder);
+    if (missing.empty()) missing.assign(names.begin(), names.end()); // they are outdated, or not wanted
+    if (offlineMode()) {
         logger().error(fmt::format("Offline mode: required models missing or incomplete at {}: {}",
                                    folder.string(), missing));
         throw DownloadError::modelMissing(name, missing);
     }
     bool hasFetched = false;
-    if (!missing.empty())
-        transfer(request, held, [&](const Request& reporting, const Lock& lock) {
-            missing = missingFiles(request, names); // another task or program may just have brought them
-            if (missing.empty()) return;
-            logger().info(
-                fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
-            RepositoryDownload::download(reporting, names, lock);
-            hasFetched = true;
-        });
-    if (!hasFetched) logger().info("Found " + name + " locally, no download needed");
+    transfer(request, [&](const Request& reporting, const Lock& lock) {
+        if (isThere()) return; // another task or program has just brought them
+        logger().info(
+            fmt::format("Models missing or incomplete in cache at {}: {}", folder.string(), missing));
+        RepositoryDownload::download(reporting, names, lock);
+        hasFetched = true;
+    });
     return hasFetched;
 }
 
 /// Whether a failed load may be the fault of the files. Says so in the log.
 bool filesMayBeAtFault(const std::exception& error) {
-    if (offlineMode()) {
-        logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error.what()));
-        return false;
-    }
     if (RetryPolicy::isCancellation(error)) {
         logger().info(fmt::format("Load cancelled; preserving model cache. {}", error.what()));
         return false;
@@ -131,18 +143,15 @@ bool filesMayBeAtFault(const std::exception& error) {
     return true;
 }
 
-enum class Repair { impossible, byOthers, done };
-
-/// After a load has failed with the files of that stamp: replaces those that differ from the hub's, unless
-/// that `wasDone` before.
-Repair repair(const Request& request, const Names& names, const std::string& stamp, const char* error,
-              bool wasDone) {
-    Repair result = Repair::impossible;
-    const auto renew = [&](const Request& reporting, const Lock& lock) {
-        if (ModelCache::stamp(lock.folder(), names) != stamp) {
-            result = Repair::byOthers;
-            return;
-        }
+/// After a load has failed with the files of that stamp: fetches others if the hub has any.
+void repair(const Request& request, const Names& names, const Path& folder, const std::string& stamp,
+            const char* error) {
+    if (offlineMode()) {
+        logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error));
+        return;
+    }
+    const auto work = [&](const Request& reporting, const Lock& lock) {
+        if (ModelCache::stamp(folder, names) != stamp) return; // others have just repaired them
         RepositoryDownload::Published published;
         try {
             published = RepositoryDownload::published(request, names);
@@ -152,47 +161,19 @@ Repair repair(const Request& request, const Names& names, const std::string& sta
                 fmt::format("The model hub can't be reached; preserving model cache. {}", failure.what()));
             return;
         }
-        const auto useless = ModelCache::uselessFiles(lock.folder());
-        if (useless && useless->stamp == stamp && useless->published == published.stamp())
+        const auto useless = ModelCache::uselessFiles(folder);
+        if (useless && useless->stamp == stamp && useless->published == published.stamp()) {
             logger().warning("The model hub still has the same files; there is no use in fetching them.");
-        else if (!wasDone && RepositoryDownload::renew(reporting, names, published, lock))
-            result = Repair::done;
-        else {
+        } else if (!RepositoryDownload::repair(reporting, names, folder, published, lock)) {
             logLoadFailureSizeDiagnosis(request, names);
-            ModelCache::noteUselessFiles(lock.folder(),
-                                         ModelCache::UselessFiles{stamp, published.stamp(), error});
+            ModelCache::noteUselessFiles(folder, ModelCache::UselessFiles{stamp, published.stamp(), error});
         }
     };
     try {
-        transfer(request, nullptr, renew);
+        transfer(request, work);
     } catch (const platform::FileError& failure) {
         if (failure.kind != platform::FileError::Case::denied) throw;
         logger().warning(fmt::format("The model files can't be replaced. {}", failure.what()));
-    }
-    return result;
-}
-
-/// Makes sure of the files and loads; once more when that fails and there are other files then.
-void loadAndRepair(Request request, const Names& names, const std::function<void(bool fetched)>& load) {
-    SystemInfo::logOnce(logger());
-    const Path folder = repositoryFolder(request.repo, request.directory);
-    constexpr int mostAttempts = 5; // others may be repairing the same files
-    bool wasRepaired = false;
-    for (int attempt = 1;; ++attempt) {
-        const bool fetched = fetchMissing(request, names, nullptr);
-        request.forceDownload = false;
-        const std::string stamp = ModelCache::stamp(folder, names);
-        try {
-            load(fetched);
-            ModelCache::noteUselessFiles(folder, std::nullopt);
-            return;
-        } catch (const std::exception& error) {
-            if (!filesMayBeAtFault(error) || attempt == mostAttempts) throw;
-            if (attempt == 1) logger().warning(fmt::format("First load failed: {}", error.what()));
-            const Repair result = repair(request, names, stamp, error.what(), wasRepaired);
-            if (result == Repair::impossible) throw;
-            wasRepaired |= result == Repair::done;
-        }
     }
 }
 
@@ -202,41 +183,72 @@ Path lockFile(const Path& folder) {
     return folder.parent_path() / ("." + folder.filename().string() + ".lock");
 }
 
-Names neededFiles(const Request& request, const std::vector<std::string>& modelNames) {
-    Names names = ModelNames::getRequiredModelNames(request.repo, request.variant);
-    names.insert(modelNames.begin(), modelNames.end());
-    return names;
+/// After a load from `folder`: removes those of older releases that have nothing else.
+void discardOlder(const Request& request, const Names& names, const Path& folder) {
+    const auto folders = RepositoryDownload::foldersOf(request);
+    const auto isLoaded = [&](const std::string& file) {
+        return std::ranges::any_of(names, [&](const std::string& name) {
+            return name.empty() || (file + "/").starts_with(name + "/");
+        });
+    };
+    const auto isObsolete = [&](const Path& older) {
+        const auto [bundles, others] = ModelCache::contents(older);
+        return std::ranges::all_of(bundles, isLoaded) && std::ranges::all_of(others, [&](auto& file) {
+                   return isLoaded(file) || files::exists(folder / file);
+               });
+    };
+    auto older = std::ranges::find(folders, folder);
+    if (older == folders.end() || ++older == folders.end()) return;
+    struct Busy {};
+    try {
+        // Nobody waits for this: there will be another time.
+        const platform::TransferLock lock(lockFile(folders.back()), [](auto) { throw Busy(); });
+        for (; older != folders.end(); ++older)
+            if (files::exists(*older) && isObsolete(*older)) RepositoryDownload::discard(request, *older);
+    } catch (const Busy&) {
+    } catch (const platform::Error& error) {
+        logger().info(fmt::format("An older release stays. {}", error.what()));
+    }
 }
 
-/// `fetched` says that a download has reported its half of the progress.
-std::map<std::string, MLModel> openModels(const Request& request, const std::vector<std::string>& names,
-                                          platform::MLComputeUnits computeUnits, bool fetched) {
-    const auto report = [&](double fraction, const std::string& name) {
-        if (request.progressHandler) request.progressHandler({fraction, downloadPhase::Compiling{name}});
-    };
-    if (!fetched && request.progressHandler) request.progressHandler({0.5, downloadPhase::Downloading{}});
-    const Path folder = repositoryFolder(request.repo, request.directory);
-    const auto configuration = MLModelConfigurationUtils::defaultConfiguration(computeUnits);
-    std::map<std::string, MLModel> models;
-    for (std::size_t i = 0; i < names.size(); ++i) {
-        platform::checkCancellation();
-        ModelCache::validateCompiledModelLayout(folder / names[i], names[i]);
-        report(0.5 + 0.5 * double(i) / double(names.size()), names[i]);
-        const double start = platform::clocks::steadySeconds();
-        models.insert_or_assign(names[i], MLModel(folder / names[i], configuration));
-        logger().info(fmt::format("Compiled model {} in {:.2f} ms :: {}", names[i],
-                                  (platform::clocks::steadySeconds() - start) * 1000, SystemInfo::summary()));
+/// Makes sure of the files and loads. When that fails it does so again with others: repaired ones, those of
+/// the newest release, or those that served before.
+void loadAndRepair(Request request, const Names& names,
+                   const std::function<void(const Path& folder, bool fetched)>& load) {
+    SystemInfo::logOnce(logger());
+    constexpr int mostAttempts = 5; // others may be repairing the same files
+    std::set<std::string> failed;
+    for (int attempt = 1;; ++attempt) {
+        const bool fetched = fetchMissing(request, names);
+        request.forceDownload = false;
+        const Path folder =
+            folderWith(request, names, failed).value_or(RepositoryDownload::foldersOf(request).back());
+        const std::string stamp = ModelCache::stamp(folder, names);
+        try {
+            load(folder, fetched);
+            ModelCache::noteUselessFiles(folder, std::nullopt);
+            discardOlder(request, names, folder);
+            return;
+        } catch (const std::exception& error) {
+            if (!filesMayBeAtFault(error) || attempt >= mostAttempts) throw;
+            if (attempt == 1) logger().warning(fmt::format("First load failed: {}", error.what()));
+            failed.insert(stamp);
+            try {
+                repair(request, names, folder, stamp, error.what());
+            } catch (const std::exception& failure) {
+                failed.insert(ModelCache::stamp(folder, names));
+                if (RetryPolicy::isCancellation(failure) || !folderWith(request, names, failed)) throw;
+                logger().warning(fmt::format("The model files can't be repaired. {}", failure.what()));
+            }
+            if (!folderWith(request, names, failed)) throw;
+        }
     }
-    report(1, "");
-    return models;
 }
 
 } // namespace
 
-Path repositoryFolder(Repo repo, const Path& directory) { return directory / repoInfo(repo).folderName; }
-
 Lock::Lock(const Request& request)
-    : folder_(repositoryFolder(request.repo, request.directory)),
+    : folder_(RepositoryDownload::foldersOf(request).back()),
       lock_(lockFile(folder_), [&, isFirst = true](std::optional<double> fraction) mutable {
           if (std::exchange(isFirst, false))
               logger().warning("Waiting for another download of " + repoInfo(request.repo).folderName);
@@ -244,20 +256,44 @@ Lock::Lock(const Request& request)
               request.progressHandler({*fraction, downloadPhase::Downloading{}});
       }) {}
 
-Path ensureFiles(const Request& request, const Names& names, const Lock* held) {
-    fetchMissing(request, wantedFiles(request, names), held);
-    return repositoryFolder(request.repo, request.directory);
+std::optional<Path> findFiles(const Request& request, const Names& names) {
+    return folderWith(request, wantedFiles(request, names));
+}
+
+Path ensureFiles(const Request& request, const Names& names) {
+    fetchMissing(request, wantedFiles(request, names));
+    return findFiles(request, names).value_or(RepositoryDownload::foldersOf(request).back());
+}
+
+std::optional<Path> rootOf(Repo repo, const Path& folder) {
+    const Path given = folder.has_filename() ? folder : folder.parent_path(),
+               name = repoInfo(repo).folderName;
+    Path root = given;
+    for (auto part = name.begin(); part != name.end(); ++part) root = root.parent_path();
+    return root / name == given ? std::optional(root) : std::nullopt;
 }
 
 bool hasFiles(Repo repo, const Path& folder, const Names& names) {
-    return missingFiles(repo, folder, names).empty();
+    if (missingFiles(repo, folder, names).empty()) return true;
+    const auto root = rootOf(repo, folder);
+    return root && folderWith({.repo = repo, .directory = *root}, names);
 }
 
-void download(const Request& request, const Names& additionalModelNames, const Lock* held) {
+void download(const Request& request, const Names& additionalModelNames) {
     RepositoryDownload::requireNetwork(request);
-    transfer(request, held, [&](const Request& reporting, const Lock& lock) {
+    transfer(request, [&](const Request& reporting, const Lock& lock) {
         RepositoryDownload::download(reporting, additionalModelNames, lock);
     });
+}
+
+Path update(const Request& request, const Names& names) {
+    RepositoryDownload::requireNetwork(request);
+    Path folder;
+    transfer(request, [&](const Request& reporting, const Lock& lock) {
+        folder =
+            RepositoryDownload::update(reporting, names, RepositoryDownload::published(request, names), lock);
+    });
+    return folder;
 }
 
 bool offlineMode() { return HFClient::offlineMode(); }
@@ -275,11 +311,13 @@ void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFi
         });
     };
     try {
-        const auto listed =
-            HFTreeLister::listTree(repo.remotePath, RepositoryDownload::expectedRevision(request.repo),
-                                   repo.subPath.value_or(""), include);
-        const auto truncated = ModelCache::undersizedFiles(
-            listed, repositoryFolder(request.repo, request.directory), repo.subPath);
+        const Path folder =
+            folderWith(request, requiredFiles).value_or(RepositoryDownload::foldersOf(request).back());
+        const auto listed = HFTreeLister::listTree(
+            repo.remotePath,
+            ModelCache::commit(folder).value_or(RepositoryDownload::expectedRevision(request.repo)),
+            repo.subPath.value_or(""), include);
+        const auto truncated = ModelCache::undersizedFiles(listed, folder, repo.subPath);
         if (truncated.empty())
             logger().error(fmt::format(
                 "Load still failing but all {} required {} files match their published HuggingFace sizes — "
@@ -296,28 +334,44 @@ void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFi
     }
 }
 
+std::map<std::string, MLModel> openModels(const Path& folder, const std::vector<std::string>& names,
+                                          platform::MLComputeUnits computeUnits,
+                                          const ProgressHandler& progressHandler) {
+    const auto report = [&](double fraction, const std::string& name) {
+        if (progressHandler) progressHandler({fraction, downloadPhase::Compiling{name}});
+    };
+    const auto configuration = MLModelConfigurationUtils::defaultConfiguration(computeUnits);
+    std::map<std::string, MLModel> models;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        platform::checkCancellation();
+        ModelCache::validateCompiledModelLayout(folder / names[i], names[i]);
+        report(0.5 + 0.5 * double(i) / double(names.size()), names[i]);
+        const double start = platform::clocks::steadySeconds();
+        models.insert_or_assign(names[i], MLModel(folder / names[i], configuration));
+        logger().info(fmt::format("Compiled model {} in {:.2f} ms :: {}", names[i],
+                                  (platform::clocks::steadySeconds() - start) * 1000, SystemInfo::summary()));
+    }
+    report(1, "");
+    return models;
+}
+
 std::map<std::string, MLModel> loadModels(const Request& request, const std::vector<std::string>& modelNames,
                                           platform::MLComputeUnits computeUnits) {
     files::createFolder(request.directory);
     std::map<std::string, MLModel> models;
-    loadAndRepair(request, neededFiles(request, modelNames),
-                  [&](bool fetched) { models = openModels(request, modelNames, computeUnits, fetched); });
+    Names names = ModelNames::getRequiredModelNames(request.repo, request.variant);
+    names.insert(modelNames.begin(), modelNames.end());
+    loadAndRepair(request, names, [&](const Path& folder, bool fetched) {
+        // A download has reported its half.
+        if (!fetched && request.progressHandler) request.progressHandler({0.5, downloadPhase::Downloading{}});
+        models = openModels(folder, modelNames, computeUnits, request.progressHandler);
+    });
     return models;
-}
-
-std::map<std::string, MLModel> loadModelsOnce(const Request& request,
-                                              const std::vector<std::string>& modelNames,
-                                              platform::MLComputeUnits computeUnits) {
-    SystemInfo::logOnce(logger());
-    files::createFolder(request.directory);
-    return openModels(request, modelNames, computeUnits,
-                      fetchMissing(request, neededFiles(request, modelNames), nullptr));
 }
 
 void detail::loadWithRecovery(const Request& request, const Names& names,
                               const std::function<void(const Path&)>& load) {
-    const Path folder = repositoryFolder(request.repo, request.directory);
-    loadAndRepair(request, wantedFiles(request, names), [&](bool) { load(folder); });
+    loadAndRepair(request, wantedFiles(request, names), [&](const Path& folder, bool) { load(folder); });
 }
 
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts,
@@ -326,8 +380,12 @@ std::string fetchFile(const std::string& url, const std::string& description, in
 }
 
 void clearCache(Repo repo, const Path& directory) {
-    const Lock lock({.repo = repo, .directory = directory});
-    if (!files::remove(lock.folder())) throw platform::FileError("remove", lock.folder(), ENOENT);
+    const Request request{.repo = repo, .directory = directory};
+    const Lock lock(request);
+    bool hasRemoved = false;
+    for (const Path& folder : RepositoryDownload::foldersOf(request))
+        hasRemoved |= RepositoryDownload::discard(request, folder);
+    if (!hasRemoved) throw platform::FileError("remove", lock.folder(), ENOENT);
 }
 
 void clearAllCaches() {

@@ -70,16 +70,13 @@ struct Request {
     bool forceDownload = false;
 };
 
-/// Where a repository's files lie.
-platform::Path repositoryFolder(Repo repo, const platform::Path& directory);
-
-/// The right to change a repository's folder: one task or program has it, the others wait for it. Those who
-/// change files themselves hold it meanwhile, and hand it to the functions below, which else take it.
+/// The right to change a repository's folders: one task or program has it, the others wait for it. The
+/// functions below take it themselves.
 class Lock {
 public:
     /// Says in the log when it has to wait, and reports how far the other one is.
     explicit Lock(const Request& request);
-    const platform::Path& folder() const { return folder_; } ///< the repository's; may not exist yet
+    const platform::Path& folder() const { return folder_; } ///< the usual one; may not exist yet
     /// For those who wait. Any thread.
     void report(double fraction) const { lock_.report(fraction); }
 
@@ -88,20 +85,27 @@ private:
     const platform::TransferLock lock_;
 };
 
-/// Makes sure that files are there, and whole, and returns the repository's folder. Without names that is all
-/// that the variant needs, or the subdirectory. Asks the hub only for what is missing.
-platform::Path ensureFiles(const Request& request, const Names& names = {}, const Lock* held = nullptr);
-/// Whether files of the repository are in that folder, and whole; asks nobody. A folder or a model that
-/// exists tells nothing: it does so from before its first file to after its last.
+/// Where a request's files are: the folder of the newest release that is here with all of them, whole.
+/// Without names that is all that the variant needs, or the subdirectory. Asks nobody. What is loaded
+/// together comes from one such folder: those of other releases don't fit.
+std::optional<platform::Path> findFiles(const Request& request, const Names& names = {});
+/// The same after fetching what is missing, if anything is.
+platform::Path ensureFiles(const Request& request, const Names& names = {});
+/// Whether files of the repository are in that folder, or in that of a newer release beside it, and whole;
+/// asks nobody. A folder or a model that exists tells nothing: it does so from before its first file to after
+/// its last.
 bool hasFiles(Repo repo, const platform::Path& folder, const Names& names);
+/// The models root around a repository's folder; nothing when that isn't named like the repository.
+std::optional<platform::Path> rootOf(Repo repo, const platform::Path& folder);
 
 namespace detail {
 void loadWithRecovery(const Request& request, const Names& names,
                       const std::function<void(const platform::Path& folder)>& load);
 }
-/// `ensureFiles`, then `load` with the repository's folder; returns what that returns. When it fails and the
-/// files are not the hub's, whole and unchanged, those that differ are fetched anew and it is called once
-/// more. Lack of memory or disk, the network and ModelCachePreservingErrors are no fault of the files.
+/// `ensureFiles`, then `load` with the folder; returns what that returns. `load` takes a whole set from
+/// there, its vocabulary, too. When it fails it is called again with other files, if there are any: with
+/// damaged ones fetched anew, with those of the newest release, with an older one that is still here. Lack of
+/// memory or disk, the network and ModelCachePreservingErrors are no fault of the files.
 template<class Load>
 auto loadWithRecovery(const Request& request, const Names& names, const Load& load) {
     using Loaded = std::invoke_result_t<const Load&, const platform::Path&>;
@@ -120,10 +124,11 @@ auto loadWithRecovery(const Request& request, const Names& names, const Load& lo
 std::map<std::string, platform::MLModel>
 loadModels(const Request& request, const std::vector<std::string>& modelNames,
            platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-/// The same without a second chance.
+/// The models of a folder, for those who load more than these from it. Reports fractions from 0.5 up to 1.
 std::map<std::string, platform::MLModel>
-loadModelsOnce(const Request& request, const std::vector<std::string>& modelNames,
-               platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
+openModels(const platform::Path& folder, const std::vector<std::string>& names,
+           platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
+           const ProgressHandler& progressHandler = {});
 
 /// For a load that failed with fresh files too: tells in the log whether they are shorter than on the hub.
 /// Never throws.
@@ -132,7 +137,10 @@ void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFi
 /// Asks the hub for its list, and fetches what is missing of the request's files, of `additionalModelNames`
 /// and of the repository's small files. Reports fractions up to 0.5, the other half is for opening the
 /// models; up to 1 for a subdirectory.
-void download(const Request& request, const Names& additionalModelNames = {}, const Lock* held = nullptr);
+void download(const Request& request, const Names& additionalModelNames = {});
+/// Goes over to the hub's newest release, and returns its folder. Fetches only what is not here in any
+/// release.
+platform::Path update(const Request& request, const Names& names = {});
 
 /// The same switch as HFClient's: nothing is fetched while it is set.
 bool offlineMode();

@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <limits>
 
 namespace vantor {
@@ -30,6 +31,8 @@ using RepositoryDownload::Published;
 namespace {
 
 constexpr auto mainBranch = "main";
+/// Each folder in it is the models root of one release.
+constexpr auto releasesFolder = ".releases";
 
 const AppLogger& logger() {
     static const AppLogger instance("DownloadUtils");
@@ -38,6 +41,13 @@ const AppLogger& logger() {
 
 void report(const Request& request, double fraction, const DownloadPhase& phase) {
     if (request.progressHandler) request.progressHandler({fraction, phase});
+}
+
+/// The models root that all releases of a repository share.
+Path usualRoot(const Request& request) {
+    const Path& given = request.directory;
+    const Path above = (given.has_filename() ? given : given.parent_path()).parent_path();
+    return above.filename() == releasesFolder ? above.parent_path() : given;
 }
 
 std::string lastComponent(const std::string& path) { return path.substr(path.rfind('/') + 1); }
@@ -98,20 +108,28 @@ std::vector<RemoteFile> listFiles(const Request& request, const Names& names, co
         [&](const std::string& path, bool) { return !request.shouldSkip || !request.shouldSkip(path); });
 }
 
+bool belongsTo(const RemoteFile& file, const std::string& name, const Request& request) {
+    return name.empty() || (file.pathBelow(localSubPath(request)) + "/").starts_with(name + "/");
+}
+
 /// Whether the list has something of each name.
 bool holdsAll(const std::vector<RemoteFile>& list, const Names& names, const Request& request) {
-    const std::optional<std::string> subPath = localSubPath(request);
-    return !list.empty() && std::all_of(names.begin(), names.end(), [&](const std::string& name) {
-        return name.empty() || std::any_of(list.begin(), list.end(), [&](const RemoteFile& file) {
-                   return (file.pathBelow(subPath) + "/").starts_with(name + "/");
-               });
+    return !list.empty() && std::ranges::all_of(names, [&](const std::string& name) {
+        return std::ranges::any_of(list, [&](auto& file) { return belongsTo(file, name, request); });
     });
 }
 
-std::string currentVersion(Repo repo) {
-    const std::string revision = RepositoryDownload::expectedRevision(repo);
-    if (revision != mainBranch) return revision;
-    return HFTreeLister::commitOf(repoInfo(repo).remotePath, revision).value_or(revision);
+/// What that commit has for the request; nothing when the hub has lost it, or it lacks something.
+std::optional<Published> publishedAt(const std::string& commit, const Request& request, const Names& names) {
+    Published release{commit};
+    try {
+        release.files = listFiles(request, names, commit);
+    } catch (const DownloadError& error) {
+        if (error.statusCode != 404 && (RetryPolicy::isRetryable(error) ||
+                                        HFTreeLister::commitOf(repoInfo(request.repo).remotePath, commit)))
+            throw;
+    }
+    return holdsAll(release.files, names, request) ? std::optional(release) : std::nullopt;
 }
 
 /// The list, and behind it every published file that the folder may hold: all of them must be known to tell
@@ -151,30 +169,33 @@ std::vector<RemoteFile> withAllKnown(std::vector<RemoteFile> list, const ModelCa
     return list;
 }
 
-bool keepPublished(const Path& folder, const Request& request, const Published& published) {
-    const auto contents = ModelCache::contents(folder);
-    return !contents.isEmpty() &&
-           ModelCache::keepPublished(folder,
-                                     withAllKnown(published.files, contents, request, published.version),
-                                     localSubPath(request), false);
+/// Gives the file a second name in `place` when another release has the same.
+bool share(const RemoteFile& file, const Path& place, const Request& request) {
+    for (const Path& folder : RepositoryDownload::foldersOf(request)) {
+        const Path other = ModelCache::placeOf(file, folder, localSubPath(request));
+        if (other == place || !ModelCache::hasMatchingContent(file, other)) continue;
+        files::copyOrShare(other, place);
+        return true;
+    }
+    return false;
 }
 
-void fetch(const RemoteFile& file, const Path& place, const Request& request, const std::string& version,
-           const BytesHandler& onProgress) {
+void fetch(const RemoteFile& file, const Path& place, const Path& partialFile, const Request& request,
+           const std::string& version, const BytesHandler& onProgress) {
     ModelCache::createDirectoryRobustly(place.parent_path());
-    if (file.size == 0) {
-        platform::File(place, platform::File::Mode::create).close();
-        return;
-    }
+    if (files::isFolder(place)) ModelCache::discard(place);
+    if (file.size == 0) return files::write(place, "");
+    if (!request.forceDownload && share(file, place, request)) return;
+    files::createFolder(partialFile.parent_path());
     const std::string url = ModelRegistry::resolveModel(repoInfo(request.repo).remotePath,
                                                         platform::Url::encodedPath(file.path), version);
-    const Path partial = FileDownloader::download(HFClient::request(url, request.config.timeout), file.path,
-                                                  {.expectedSize = file.size,
-                                                   .contentID = file.contentID,
-                                                   .partialFile = Path(place) += ".partial",
-                                                   .onProgress = onProgress,
-                                                   .config = request.config});
-    files::replace(partial, place);
+    files::replace(FileDownloader::download(HFClient::request(url, request.config.timeout), file.path,
+                                            {.expectedSize = file.size,
+                                             .contentID = file.contentID,
+                                             .partialFile = partialFile,
+                                             .onProgress = onProgress,
+                                             .config = request.config}),
+                   place);
 }
 
 /// A variant's files, one after the other.
@@ -188,10 +209,10 @@ void fetchInTurn(const Request& request, const Published& published, const std::
     for (int i = 0; i < count; ++i) {
         const RemoteFile& file = list[std::size_t(i)];
         const Path& place = places[std::size_t(i)];
-        const bool isMissing = !files::exists(place);
+        const bool isMissing = request.forceDownload || !files::exists(place);
         if (isMissing) {
             platform::checkCancellation();
-            fetch(file, place, request, published.version,
+            fetch(file, place, pending.partialFile(place), request, published.version,
                   reporter.liveBytesCallback(completed, total, i, count));
             pending.arrived(place);
         }
@@ -215,9 +236,9 @@ void fetchTogether(const Request& request, const Published& published, const std
         for (std::size_t i; (i = next++) < list.size();) {
             platform::checkCancellation();
             const RemoteFile& file = list[i];
-            const bool isNew = !files::exists(places[i]);
+            const bool isNew = request.forceDownload || !files::exists(places[i]);
             if (isNew) {
-                fetch(file, places[i], request, published.version,
+                fetch(file, places[i], pending.partialFile(places[i]), request, published.version,
                       file.size > 0 ? progress.liveBytesCallback(int(i)) : BytesHandler());
                 pending.arrived(places[i]);
             }
@@ -233,22 +254,64 @@ void fetchTogether(const Request& request, const Published& published, const std
     transfers.results();
 }
 
-/// Fetches what the prepared folder lacks, and tells those who wait for the lock how far it is.
-void complete(Request request, const Names& names, const Published& published, const Lock& lock) {
+/// Fetches what the folder lacks of a release, and tells those who wait for the lock how far it is.
+void complete(Request request, const Names& names, const Published& release, const Path& folder,
+              const Lock& lock) {
     request.progressHandler = [&lock, handler = request.progressHandler](const DownloadProgress& progress) {
         lock.report(progress.fractionCompleted);
         if (handler) handler(progress);
     };
     logger().info(request.subdirectory
-                      ? fmt::format("Found {} files in {}", published.files.size(), *request.subdirectory)
-                      : fmt::format("Found {} files to download", published.files.size()));
+                      ? fmt::format("Found {} files in {}", release.files.size(), *request.subdirectory)
+                      : fmt::format("Found {} files to download", release.files.size()));
     std::vector<Path> places;
-    for (const RemoteFile& file : published.files)
-        places.push_back(ModelCache::placeOf(file, lock.folder(), localSubPath(request)));
-    ModelCache::PendingModels pending(lock.folder(), places,
+    for (const RemoteFile& file : release.files)
+        places.push_back(ModelCache::placeOf(file, folder, localSubPath(request)));
+    ModelCache::PendingModels pending(folder, places,
                                       request.subdirectory ? Names{*request.subdirectory} : names);
-    (request.subdirectory ? fetchTogether : fetchInTurn)(request, published, places, pending);
-    ModelCache::verifyModelsPresent(lock.folder(), names);
+    (request.subdirectory ? fetchTogether : fetchInTurn)(request, release, places, pending);
+    ModelCache::verifyModelsPresent(folder, names);
+    ModelCache::removeReplacements(folder);
+    const std::string& name = repoInfo(request.repo).folderName;
+    logger().info(request.subdirectory ? fmt::format("Downloaded {} from {}", *request.subdirectory, name)
+                                       : "Downloaded all required models for " + name);
+}
+
+/// Whether a folder holds that release, but for one damaged file: with two, others might be of another
+/// release. Notes it where nobody has.
+bool isOf(const Published& release, const Path& folder, const Request& request,
+          const std::vector<RemoteFile>& damaged = {}) {
+    if (!ModelCache::isCurrent(folder, mainBranch)) return false;
+    const std::string id = release.id();
+    if (ModelCache::release(folder) == id) return true;
+    if (ModelCache::commit(folder) || damaged.size() > 1) return false;
+    if (const auto contents = ModelCache::contents(folder); !contents.isEmpty()) {
+        auto files = withAllKnown(release.files, contents, request, release.version);
+        if (!ModelCache::holdsOnly(folder, files, localSubPath(request), damaged)) return false;
+    }
+    files::createFolder(folder);
+    ModelCache::noteRelease(folder, id);
+    return true;
+}
+
+/// The newest folder if it holds that release, else a new one.
+Path folderFor(const Published& release, const Request& request, const Names& names) {
+    const Path newest = RepositoryDownload::foldersOf(request).front();
+    if (isOf(release, newest, request)) return newest;
+    for (const std::string& name : names)
+        if (!holdsAll(release.files, {name}, request)) throw DownloadError::modelNotFound(name);
+    const Path releases = usualRoot(request) / releasesFolder;
+    int last = 0;
+    if (files::isFolder(releases))
+        for (const Path& other : files::list(releases)) {
+            last = std::max(last, std::atoi(other.filename().c_str()));
+            if (other.filename().string().starts_with('.')) files::remove(other); // half removed
+        }
+    const Path folder =
+        releases / fmt::format("{:04}-{}", last + 1, release.id()) / repoInfo(request.repo).folderName;
+    files::createFolder(folder);
+    ModelCache::noteRelease(folder, release.id());
+    return folder;
 }
 
 Names allNames(const Request& request, const Names& names) {
@@ -270,59 +333,69 @@ void RepositoryDownload::requireNetwork(const Request& request) {
                                          ")");
 }
 
+std::vector<Path> RepositoryDownload::foldersOf(const Request& request) {
+    const Path root = usualRoot(request), name = repoInfo(request.repo).folderName;
+    std::vector<Path> folders{root / name};
+    if (files::isFolder(root / releasesFolder))
+        for (const Path& release : files::list(root / releasesFolder))
+            if (!release.filename().string().starts_with('.') && files::isFolder(release / name))
+                folders.push_back(release / name);
+    std::ranges::reverse(folders);
+    return folders;
+}
+
+bool RepositoryDownload::discard(const Request& request, const Path& folder) {
+    const Path releases = usualRoot(request) / releasesFolder;
+    const Path release = *folder.lexically_relative(releases).begin();
+    const bool wasThere = files::exists(folder);
+    ModelCache::discard(release == ".." ? folder : releases / release);
+    ModelCache::removeReplacements(folder);
+    return wasThere;
+}
+
 void RepositoryDownload::download(const Request& request, const Names& extraNames, const Lock& lock) {
     requireNetwork(request);
-    const std::string& name = repoInfo(request.repo).folderName;
-    const Path& folder = lock.folder();
     const Names names = allNames(request, extraNames);
-    if (!request.subdirectory) logger().info("Downloading " + name + " from HuggingFace...");
+    if (!request.subdirectory)
+        logger().info("Downloading " + repoInfo(request.repo).folderName + " from HuggingFace...");
     report(request, 0, downloadPhase::Listing{});
 
     const std::string revision = expectedRevision(request.repo);
-    const auto noted = revision == mainBranch ? ModelCache::commit(folder) : std::nullopt;
-    Published source{revision};
-    bool isOfAnother = false;
-    if (noted && !request.forceDownload) {
-        source.version = *noted;
-        try {
-            source.files = listFiles(request, names, *noted);
-        } catch (const DownloadError& error) {
-            if (error.statusCode != 404 &&
-                (RetryPolicy::isRetryable(error) ||
-                 HFTreeLister::commitOf(repoInfo(request.repo).remotePath, *noted)))
-                throw;
-        }
-        if (!holdsAll(source.files, names, request)) {
-            // The hub has lost that commit, or what is wanted came with a later one.
-            source = {currentVersion(request.repo)};
-            isOfAnother = source.version != *noted;
-        }
-    } else if (request.forceDownload || ModelCache::contents(folder).isEmpty()) {
-        source.version = currentVersion(request.repo);
-        isOfAnother = noted && source.version != *noted;
+    if (revision != mainBranch) {
+        const Published release{revision, listFiles(request, names, revision)};
+        if (const auto legacy = ModelCache::legacyCacheContents(lock.folder(), revision))
+            ModelCache::adoptLegacyCache(lock.folder(), revision,
+                                         withAllKnown(release.files, *legacy, request, revision),
+                                         localSubPath(request));
+        ModelCache::prepareForDownload(lock.folder(), revision);
+        return complete(request, names, release, lock.folder(), lock);
     }
-    if (source.files.empty()) source.files = listFiles(request, names, source.version);
-    for (const RemoteFile& file : source.files) // refuses a bad name before anything changes
-        ModelCache::placeOf(file, folder, localSubPath(request));
-
-    if (request.forceDownload) ModelCache::discard(folder / request.subdirectory.value_or(""));
-    if (isOfAnother) keepPublished(folder, request, source);
-    if (const auto legacy = ModelCache::legacyCacheContents(folder, revision))
-        ModelCache::adoptLegacyCache(folder, revision,
-                                     withAllKnown(source.files, *legacy, request, source.version),
-                                     localSubPath(request));
-    ModelCache::prepareForDownload(folder, revision);
-    if (revision == mainBranch && source.version != revision) ModelCache::noteCommit(folder, source.version);
-
-    complete(request, names, source, lock);
-    logger().info(request.subdirectory ? fmt::format("Downloaded {} from {}", *request.subdirectory, name)
-                                       : "Downloaded all required models for " + name);
+    if (!request.forceDownload) {
+        std::vector<Path> folders = foldersOf(request);
+        std::ranges::stable_sort(
+            folders, {}, [&](auto& folder) { return ModelCache::incompleteFiles(folder, names).size(); });
+        for (const Path& folder : folders) try {
+                const auto commit = ModelCache::commit(folder);
+                const auto release = commit ? publishedAt(*commit, request, names) : std::nullopt;
+                if (!release) continue;
+                complete(request, names, *release, folder, lock);
+                if (ModelHub::findFiles(request, extraNames)) return;
+            } catch (const DownloadError& error) {
+                if (RetryPolicy::isRetryable(error)) throw;
+                logger().warning(fmt::format("{} can't be completed. {}", folder.string(), error.what()));
+            }
+    }
+    update(request, names, published(request, names), lock);
 }
 
 Published RepositoryDownload::published(const Request& request, const Names& names) {
-    const std::string version = currentVersion(request.repo);
+    std::string version = expectedRevision(request.repo);
+    if (version == mainBranch)
+        version = HFTreeLister::commitOf(repoInfo(request.repo).remotePath, version).value_or(version);
     return {version, listFiles(request, allNames(request, names), version)};
 }
+
+std::string Published::id() const { return HFTreeLister::isHex(version, 40) ? version : stamp(); }
 
 std::string Published::stamp() const {
     platform::Digest digest(platform::Digest::Kind::sha256);
@@ -332,19 +405,45 @@ std::string Published::stamp() const {
     return digest.finishHex();
 }
 
-bool RepositoryDownload::renew(const Request& request, const Names& names, const Published& published,
-                               const Lock& lock) {
-    const bool hasRemoved = keepPublished(lock.folder(), request, published);
-    const auto isMissing = [&](const RemoteFile& file) {
-        return !files::exists(ModelCache::placeOf(file, lock.folder(), localSubPath(request)));
+Path RepositoryDownload::update(const Request& request, const Names& names, const Published& newest,
+                                const Lock& lock) {
+    const Names all = allNames(request, names);
+    const Path folder = folderFor(newest, request, all);
+    complete(request, all, newest, folder, lock);
+    return folder;
+}
+
+bool RepositoryDownload::repair(const Request& request, const Names& names, const Path& folder,
+                                const Published& newest, const Lock& lock) {
+    const Names all = allNames(request, names);
+    const auto differing = [&](const Published& release) {
+        const auto isWanted = [&](const RemoteFile& file) {
+            return std::ranges::any_of(names, [&](auto& name) { return belongsTo(file, name, request); });
+        };
+        Published result{release.version};
+        for (const RemoteFile& file : release.files)
+            if (isWanted(file) && !ModelCache::hasMatchingContent(
+                                      file, ModelCache::placeOf(file, folder, localSubPath(request))))
+                result.files.push_back(file);
+        return result;
     };
-    if (!hasRemoved && std::none_of(published.files.begin(), published.files.end(), isMissing)) return false;
-    logger().info("Deleting cache and re-downloading…");
-    const std::string revision = expectedRevision(request.repo);
-    ModelCache::prepareForDownload(lock.folder(), revision);
-    if (revision == mainBranch && published.version != revision)
-        ModelCache::noteCommit(lock.folder(), published.version);
-    complete(request, allNames(request, names), published, lock);
+    const auto replace = [&](const Published& damaged) {
+        logger().info("Fetching what is damaged anew…");
+        Request again = request;
+        again.forceDownload = true;
+        complete(again, names, damaged, folder, lock);
+        return true;
+    };
+    const Published others = differing(newest);
+    if (expectedRevision(request.repo) != mainBranch ||
+        (folder == foldersOf(request).front() && isOf(newest, folder, request, others.files)))
+        return !others.files.empty() && replace(others);
+    if (const auto commit = ModelCache::commit(folder))
+        if (const auto own = publishedAt(*commit, request, all))
+            if (const Published damaged = differing(*own); !damaged.files.empty()) return replace(damaged);
+    if (others.files.empty() || !holdsAll(newest.files, all, request)) return false;
+    logger().info("Trying the newest release…");
+    update(request, all, newest, lock);
     return true;
 }
 

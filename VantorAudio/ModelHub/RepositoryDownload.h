@@ -7,8 +7,12 @@
 #include <string>
 #include <vector>
 
-/// What the loading and the download of a repository share. Those who change a repository's folder hold its
+/// What the loading and the download of a repository share. Those who change a repository's folders hold its
 /// lock.
+///
+/// A folder holds files of one release. A later release comes into a models root of its own inside the usual
+/// one, ".releases/0001-COMMIT", and shares the files that are the same; what has served before stays.
+/// Revisions other than "main" know only the usual folder.
 namespace vantor::RepositoryDownload {
 
 /// The revision that the repository's files should have.
@@ -17,22 +21,34 @@ std::string expectedRevision(Repo repo);
 /// Throws DownloadError `networkDisabled` in offline mode.
 void requireNetwork(const ModelHub::Request& request);
 
-/// Fetches what is missing of the request's files and of `names`. A folder that has begun with one commit of
-/// the hub's repository is completed from that one, as long as the hub has it.
+/// The repository's folders, the newest release first. The usual one is the last, and may not exist yet.
+std::vector<platform::Path> foldersOf(const ModelHub::Request& request);
+
+/// Removes one of them. False when it wasn't there.
+bool discard(const ModelHub::Request& request, const platform::Path& folder);
+
+/// Fetches what is missing of the request's files and of `names`. A folder that has begun with one release is
+/// completed from that, as long as the hub has it.
 void download(const ModelHub::Request& request, const ModelHub::Names& names, const ModelHub::Lock& lock);
 
-/// What the hub has now for a request.
+/// What the hub has of a release for a request.
 struct Published {
     std::string version; ///< as it stands in addresses: a commit, or the revision where the hub names none
     std::vector<RemoteFile> files = {};
 
+    std::string id() const; ///< for ModelCache::noteRelease
     /// Tells whether the hub has other files than another time.
     std::string stamp() const;
 };
+/// The newest release.
 Published published(const ModelHub::Request& request, const ModelHub::Names& names);
-/// Replaces what differs from that in the whole folder. False when nothing does.
-bool renew(const ModelHub::Request& request, const ModelHub::Names& names, const Published& published,
-           const ModelHub::Lock& lock);
+/// Makes a folder of that release the newest one, and fetches what it lacks.
+platform::Path update(const ModelHub::Request& request, const ModelHub::Names& names, const Published& newest,
+                      const ModelHub::Lock& lock);
+/// For files in `folder` that can't be used: replaces those that are not their release's, else fetches the
+/// newest release. False when there are no other files to be had.
+bool repair(const ModelHub::Request& request, const ModelHub::Names& names, const platform::Path& folder,
+            const Published& newest, const ModelHub::Lock& lock);
 
 /// Which entries of a repository belong to a download. `patterns` are the wanted names with the sub-path in
 /// front and a "/" behind. `sweepsRootMetadata` also takes the small text files of a repository without a

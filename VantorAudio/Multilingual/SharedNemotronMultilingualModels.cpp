@@ -16,7 +16,6 @@
 
 #include <algorithm>
 #include <array>
-#include <exception>
 
 namespace vantor {
 
@@ -44,45 +43,42 @@ ModelHub::Request request(const Shared::Variant& variant) {
             .shouldSkip = [](const std::string& path) { return path.find(".mlpackage") != path.npos; }};
 }
 
-Path folderOf(const Shared::Variant& variant) {
-    const ModelHub::Request wanted = request(variant);
-    return ModelHub::repositoryFolder(wanted.repo, wanted.directory) / *wanted.subdirectory;
+/// A folder without its settings is no set, whatever else it holds.
+ModelHub::Names filesOf(const Shared::Variant& variant) {
+    return {subPath(variant), subPath(variant) + "/" + names::metadata};
 }
 
-/// The old table stands aside until the new one has arrived.
-void renewTokenizer(const Shared::Variant& variant, const Path& table, const Path& aside) {
+bool differOnlyInBlanks(TokenPieces first, TokenPieces second) {
+    const auto removeBlanks = [](TokenPieces& from, TokenPieces& other) {
+        std::erase_if(from, [&](const auto& piece) {
+            return piece.second == "<blank>" && (other.erase(piece.first), true);
+        });
+    };
+    removeBlanks(first, second);
+    removeBlanks(second, first);
+    return first == second;
+}
+
+/// The release that the other files come from has the bad table, so it is the newest one's, if that has the
+/// same words.
+void mendTokenizer(const Shared::Variant& variant, const Path& table) {
     const ModelHub::Request wanted = request(variant);
     const ModelHub::Lock lock(wanted);
-    const auto ignoringFailure = [](const auto& change) {
-        try {
-            change();
-        } catch (const platform::FileError& error) {
-            logger().info(error.what());
-        }
-    };
-    if (files::exists(table)) {
-        if (!Shared::tokenizerHasCorruptBlankEntry(table, table.parent_path() / names::metadata))
-            return; // another program was faster
-        logger().warning("Cached tokenizer.json at " + table.string() +
-                         " has a corrupt duplicate '<blank>' entry — re-downloading the fixed file");
-        ignoringFailure([&] { files::remove(aside); });
-        files::move(table, aside);
-    }
-    try {
-        // As it is now: the release that the other files come from has the bad one.
-        const std::string path = subPath(variant) + "/" + names::tokenizer;
-        const std::string url =
-            ModelRegistry::resolveModel(repoInfo(wanted.repo).remotePath, platform::Url::encodedPath(path),
-                                        RepositoryDownload::expectedRevision(wanted.repo));
-        files::write(table, ModelHub::fetchFile(url, path));
-        ignoringFailure([&] { files::remove(aside); });
-        logger().info("Repaired tokenizer.json for " + subPath(variant));
-    } catch (const std::exception& error) {
-        if (!files::exists(table)) ignoringFailure([&] { files::move(aside, table); });
-        if (dynamic_cast<const platform::CancellationError*>(&error)) throw;
-        logger().warning(
-            fmt::format("Could not re-download tokenizer.json ({}); keeping the cached copy", error.what()));
-    }
+    const Path aside = Path(table) += ".corrupt"; // an older version put it there, and was killed
+    if (files::exists(aside)) files::exists(table) ? void(files::remove(aside)) : files::move(aside, table);
+    if (!Shared::tokenizerHasCorruptBlankEntry(table, table.parent_path() / names::metadata)) return;
+    logger().warning("Cached tokenizer.json at " + table.string() +
+                     " has a corrupt duplicate '<blank>' entry — re-downloading the fixed file");
+    const std::string path = subPath(variant) + "/" + names::tokenizer;
+    const std::string fixed = ModelHub::fetchFile(
+        ModelRegistry::resolveModel(repoInfo(wanted.repo).remotePath, platform::Url::encodedPath(path),
+                                    RepositoryDownload::expectedRevision(wanted.repo)),
+        path);
+    const auto old = parseTokenPieces(files::read(table)), pieces = parseTokenPieces(fixed);
+    if (!old || !pieces || !differOnlyInBlanks(*old, *pieces))
+        throw ASRError::processingFailed("it belongs to another release");
+    files::write(table, fixed);
+    logger().info("Repaired tokenizer.json for " + subPath(variant));
 }
 
 } // namespace
@@ -156,43 +152,33 @@ std::string Shared::languageDirectory(const std::string& languageCode) {
 }
 
 Path Shared::downloadVariant(const Variant& variant) {
-    const Path folder = folderOf(variant), table = folder / names::tokenizer;
-    if (!files::exists(folder / names::metadata)) {
+    const auto present = ModelHub::findFiles(request(variant), filesOf(variant));
+    if (!present) {
         logger().info("Downloading multilingual variant " + subPath(variant) + " (.mlmodelc only)...");
-        ModelHub::download(request(variant));
+        return ModelHub::ensureFiles(request(variant), filesOf(variant)) / subPath(variant);
+    }
+    const Path folder = *present / subPath(variant), table = folder / names::tokenizer;
+    if (files::exists(table) && !tokenizerHasCorruptBlankEntry(table, folder / names::metadata)) {
+        logger().info("Using cached multilingual variant at " + folder.string());
         return folder;
     }
-    Path aside = table;
-    aside += ".corrupt";
-    const bool wasInterrupted = !files::exists(table) && files::exists(aside);
-    if (wasInterrupted || tokenizerHasCorruptBlankEntry(table, folder / names::metadata))
-        renewTokenizer(variant, table, aside);
-    else
-        logger().info("Using cached multilingual variant at " + folder.string());
+    try {
+        mendTokenizer(variant, table);
+    } catch (const platform::CancellationError&) {
+        throw;
+    } catch (const std::exception& error) {
+        logger().warning(
+            fmt::format("Could not re-download tokenizer.json ({}); keeping the cached copy", error.what()));
+    }
     return folder;
 }
 
 Shared Shared::downloadAndPreloadShared(const Variant& variant,
                                         const std::optional<platform::MLModelConfiguration>& configuration) {
-    const bool wasThere = files::exists(folderOf(variant) / names::metadata);
-    const Path folder = downloadVariant(variant);
-    try {
-        return preloadShared(folder, configuration);
-    } catch (const std::exception& error) {
-        if (!wasThere || ModelHub::offlineMode() || dynamic_cast<const platform::CancellationError*>(&error))
-            throw;
-        // The download that brought "metadata.json" may have ended there.
-        const std::exception_ptr first = std::current_exception();
-        try {
-            return ModelHub::loadWithRecovery(
-                request(variant), {}, [&](const Path&) { return preloadShared(folder, configuration); });
-        } catch (const platform::CancellationError&) {
-            throw;
-        } catch (const std::exception& second) {
-            logger().warning(fmt::format("Fetching the models anew didn't help: {}", second.what()));
-            std::rethrow_exception(first);
-        }
-    }
+    downloadVariant(variant);
+    return ModelHub::loadWithRecovery(request(variant), filesOf(variant), [&](const Path& folder) {
+        return preloadShared(folder / subPath(variant), configuration);
+    });
 }
 
 bool Shared::tokenizerHasCorruptBlankEntry(const Path& tokenizerPath, const Path& metadataPath) {

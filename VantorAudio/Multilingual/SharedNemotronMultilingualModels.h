@@ -38,9 +38,9 @@ struct SharedNemotronMultilingualModels {
     };
     /// "latin" or "multilingual".
     static std::string languageDirectory(const std::string& languageCode);
-    /// Fetches the set unless its "metadata.json" is there, and returns its folder. Throws as ModelHub does.
+    /// Fetches the set unless it is there, and returns its folder. Throws as ModelHub does.
     static platform::Path downloadVariant(const Variant& variant);
-    /// Both; what an interrupted download left out is fetched.
+    /// Both; what is missing or damaged is fetched.
     static SharedNemotronMultilingualModels
     downloadAndPreloadShared(const Variant& variant,
                              const std::optional<platform::MLModelConfiguration>& configuration = {});

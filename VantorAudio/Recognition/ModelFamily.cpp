@@ -10,13 +10,12 @@ platform::Path ModelFamily::download(bool force, const ProgressHandler& progress
     const ModelHub::Request request{
         .repo = repo, .variant = variant, .progressHandler = progressHandler, .forceDownload = force};
     const AppLogger logger(loggerCategory);
-    const platform::Path folder = ModelHub::repositoryFolder(repo, request.directory);
-    if (!force && modelsExist(folder)) {
-        logger.info(name + " models already present at: " + folder.string());
-        return folder;
+    if (const auto present = ModelHub::findFiles(request, requiredFiles); present && !force) {
+        logger.info(name + " models already present at: " + present->string());
+        return *present;
     }
     logger.info("Downloading " + name + " models" + detail + " from HuggingFace...");
-    ModelHub::ensureFiles(request, requiredFiles);
+    const platform::Path folder = ModelHub::ensureFiles(request, requiredFiles);
     logger.info("Successfully downloaded " + name + " models");
     return folder;
 }

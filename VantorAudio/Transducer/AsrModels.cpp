@@ -10,9 +10,7 @@
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Numbers.h"
 #include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/ModelHub/ModelCache.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
-#include "VantorAudio/ModelHub/RepositoryDownload.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
 
@@ -130,20 +128,6 @@ TokenPieces parseVocabulary(const Path& file) {
     return *pieces;
 }
 
-/// Returns whether files were missing, outdated or not wanted any more.
-bool fetch(ModelHub::Request request, const AsrModels::Options& options, bool force) {
-    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
-    logger().info("Downloading ASR models to: " + folder.string());
-    if (!force && ModelCache::isCurrent(folder, RepositoryDownload::expectedRevision(request.repo)) &&
-        ModelHub::hasFiles(request.repo, folder, requiredFiles(options))) {
-        logger().info("ASR models already present at: " + folder.string());
-        return false;
-    }
-    request.forceDownload = force;
-    ModelHub::ensureFiles(request, requiredFiles(options));
-    return true;
-}
-
 /// The length in frames that an encoder takes.
 std::optional<int> melFramesOf(const MLModel& encoder) {
     const auto* const mel =
@@ -188,9 +172,10 @@ std::vector<EncoderLadderFunction> loadEncoderLadder(const Path& file, MLCompute
 }
 
 /// Looks beside the other models first, then in the repository of the CTC models. Does without one.
-std::optional<MLModel> loadCtcHead(const ModelHub::Request& request, MLComputeUnits units) {
+std::optional<MLModel> loadCtcHead(const Path& besides, const ModelHub::Request& request,
+                                   MLComputeUnits units) {
     const std::string file = names::ctcHeadFile;
-    const Path local = ModelHub::repositoryFolder(request.repo, request.directory) / file;
+    const Path local = besides / file;
     if (files::exists(local)) {
         try {
             const MLModel model(local, {units});
@@ -262,9 +247,7 @@ std::optional<AsrModelVersion> AsrModels::inferredVersion(const Path& folder) {
 
 bool AsrModels::modelsExist(const Path& folder, AsrModelVersion version, ParakeetEncoderPrecision precision) {
     const Options options{.version = version, .encoderPrecision = precision};
-    const ModelHub::Request request = requestFor(options, folder);
-    return ModelHub::hasFiles(request.repo, ModelHub::repositoryFolder(request.repo, request.directory),
-                              requiredFiles(options));
+    return ModelHub::findFiles(requestFor(options, folder), requiredFiles(options)).has_value();
 }
 
 bool AsrModels::modelsExist(const Path& folder) {
@@ -272,17 +255,17 @@ bool AsrModels::modelsExist(const Path& folder) {
 }
 
 bool AsrModels::isModelValid(AsrModelVersion version, ParakeetEncoderPrecision precision) {
-    const Path folder = defaultCacheDirectory(version);
     const Options options{.version = version, .encoderPrecision = precision};
     const char* label = "Files";
     try {
-        if (!modelsExist(folder, version, precision)) {
+        const auto folder = ModelHub::findFiles(requestFor(options, {}), requiredFiles(options));
+        if (!folder) {
             logger().info("Model validation failed: model files not found");
             return false;
         }
         for (const ModelSpec& model : modelsOf(options, MLComputeUnits::cpuOnly)) {
             label = model.label;
-            const MLModel opened(folder / model.fileName, {MLComputeUnits::cpuOnly});
+            const MLModel opened(*folder / model.fileName, {MLComputeUnits::cpuOnly});
         }
         return true;
     } catch (const std::exception& error) {
@@ -292,45 +275,48 @@ bool AsrModels::isModelValid(AsrModelVersion version, ParakeetEncoderPrecision p
 }
 
 Path AsrModels::download(const Options& options, const std::optional<Path>& given, bool force) {
-    const ModelHub::Request request = requestFor(options, given);
-    if (fetch(request, options, force)) {
-        for (const ModelSpec& model : modelsOf(options, defaultConfiguration().computeUnits))
-            ModelHub::loadModels(request, {model.fileName}, model.computeUnits);
-        logger().info("Successfully downloaded ASR models");
+    ModelHub::Request request = requestFor(options, given);
+    request.forceDownload = force;
+    const ModelHub::Names files = requiredFiles(options);
+    if (const auto present = ModelHub::findFiles(request, files); present && !force) {
+        logger().info("ASR models already present at: " + present->string());
+        return *present;
     }
-    return ModelHub::repositoryFolder(request.repo, request.directory);
-}
-
-AsrModels AsrModels::downloadAndLoad(const Options& options, const std::optional<Path>& folder) {
-    fetch(requestFor(options, folder), options, false);
-    return load(options, folder);
+    return ModelHub::loadWithRecovery(request, files, [&](const Path& folder) {
+        for (const ModelSpec& model : modelsOf(options, defaultConfiguration().computeUnits))
+            ModelHub::openModels(folder, {model.fileName}, model.computeUnits, options.progressHandler);
+        logger().info("Successfully downloaded ASR models");
+        return folder;
+    });
 }
 
 AsrModels AsrModels::load(const Options& options, const std::optional<Path>& given) {
     const ModelHub::Request request = requestFor(options, given);
-    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
-    logger().info("Loading ASR models from: " + folder.string());
-    AsrModels models = assemble(options, [&](const ModelSpec& model) {
-        const MLModel opened =
-            ModelHub::loadModels(request, {model.fileName}, model.computeUnits).at(model.fileName);
-        logger().info(
-            fmt::format("Loaded {} with compute units: {}", model.fileName, nameOf(model.computeUnits)));
-        return opened;
+    return ModelHub::loadWithRecovery(request, requiredFiles(options), [&](const Path& folder) {
+        logger().info("Loading ASR models from: " + folder.string());
+        AsrModels models = assemble(options, [&](const ModelSpec& model) {
+            const MLModel opened =
+                ModelHub::openModels(folder, {model.fileName}, model.computeUnits, options.progressHandler)
+                    .at(model.fileName);
+            logger().info(
+                fmt::format("Loaded {} with compute units: {}", model.fileName, nameOf(model.computeUnits)));
+            return opened;
+        });
+        models.vocabulary = parseVocabulary(folder / versionInfo(options.version).vocabularyFile);
+        if (models.encoder) {
+            const ModelSpec encoder = encoderOf(options, models.configuration.computeUnits);
+            models.encoderLadder =
+                loadEncoderLadder(folder / encoder.fileName, encoder.computeUnits, *models.encoder);
+            std::vector<std::string> lengths;
+            for (const EncoderLadderFunction& function : models.encoderLadder)
+                lengths.push_back(platform::numbers::shortest(function.seconds, true) + " s");
+            if (!lengths.empty()) logger().info(fmt::format("Encoder ladder: {}", fmt::join(lengths, ", ")));
+        } else {
+            models.ctcHead = loadCtcHead(folder, request, models.configuration.computeUnits);
+        }
+        logger().info("Successfully loaded all ASR models with optimized compute units");
+        return models;
     });
-    if (models.encoder) {
-        const ModelSpec encoder = encoderOf(options, models.configuration.computeUnits);
-        models.encoderLadder =
-            loadEncoderLadder(folder / encoder.fileName, encoder.computeUnits, *models.encoder);
-        std::vector<std::string> lengths;
-        for (const EncoderLadderFunction& function : models.encoderLadder)
-            lengths.push_back(platform::numbers::shortest(function.seconds, true) + " s");
-        if (!lengths.empty()) logger().info(fmt::format("Encoder ladder: {}", fmt::join(lengths, ", ")));
-    } else {
-        models.ctcHead = loadCtcHead(request, models.configuration.computeUnits);
-    }
-    models.vocabulary = parseVocabulary(folder / versionInfo(options.version).vocabularyFile);
-    logger().info("Successfully loaded all ASR models with optimized compute units");
-    return models;
 }
 
 AsrModels AsrModels::loadLocal(const Path& folder, const Options& options) {

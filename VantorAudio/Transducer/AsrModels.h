@@ -62,15 +62,16 @@ struct AsrModels {
 
     bool usesSplitFrontend() const { return !versionInfo(version).hasFusedEncoder; }
 
-    /// Makes sure of the files, then loads them.
-    static AsrModels downloadAndLoad(const Options& options,
-                                     const std::optional<platform::Path>& folder = {});
-    /// Fetches what is missing and opens each model once, to see that it works. `force` fetches everything
-    /// anew. Returns the folder.
+    /// Makes sure that all files are there and that each model opens. `force` fetches everything anew.
+    /// Returns the folder that has them now: a newer release has one of its own.
     static platform::Path download(const Options& options, const std::optional<platform::Path>& folder = {},
                                    bool force = false);
-    /// Loads the models, fetching those that are missing or damaged. The vocabulary must be there.
+    /// Loads the models with their vocabulary, fetching what is missing or damaged.
     static AsrModels load(const Options& options, const std::optional<platform::Path>& folder = {});
+    static AsrModels downloadAndLoad(const Options& options,
+                                     const std::optional<platform::Path>& folder = {}) {
+        return load(options, folder);
+    }
     /// Loads what lies in this very folder and asks nobody.
     static AsrModels loadLocal(const platform::Path& folder, const Options& options);
 

@@ -28,18 +28,21 @@ std::vector<std::string> modelsOf(const Config& config, const std::string& encod
     return names;
 }
 
+ModelHub::Names filesOf(const Config& config, const std::vector<std::string>& models) {
+    ModelHub::Names names(models.begin(), models.end());
+    names.insert(config.vocabularyFileName);
+    return names;
+}
+
 /// The hub puts a repository's files into a folder of its own name: they would lie beside any other one.
 ModelHub::Request requestFor(const Config& config, const Path& given,
                              const ProgressHandler& progressHandler) {
-    const Path folder = given.has_filename() ? given : given.parent_path(),
-               name = repoInfo(config.repo).folderName;
-    Path root = folder;
-    for (auto part = name.begin(); part != name.end(); ++part) root = root.parent_path();
-    if (root / name != folder)
+    const auto root = ModelHub::rootOf(config.repo, given);
+    if (!root)
         throw AsrModelsError::loadingFailed(
             fmt::format("The folder of the {} models must be named {}, not {}", config.displayName,
-                        name.string(), folder.string()));
-    return {.repo = config.repo, .directory = root, .progressHandler = progressHandler};
+                        repoInfo(config.repo).folderName, given.string()));
+    return {.repo = config.repo, .directory = *root, .progressHandler = progressHandler};
 }
 
 TokenPieces loadVocabulary(const Config& config, const Path& folder) {
@@ -68,34 +71,38 @@ Path ParakeetLanguageModels::defaultCacheDirectory(const Config& config) {
 
 bool ParakeetLanguageModels::modelsExist(const Config& config, const Path& folder) {
     const auto hasFiles = [&](const std::string& encoder) {
-        const std::vector<std::string> models = modelsOf(config, encoder);
-        ModelHub::Names names(models.begin(), models.end());
-        names.insert(config.vocabularyFileName);
-        return ModelHub::hasFiles(config.repo, folder, names);
+        return ModelHub::hasFiles(config.repo, folder, filesOf(config, modelsOf(config, encoder)));
     };
     return hasFiles(encoderOf(config, true)) || hasFiles(encoderOf(config, false));
 }
 
-ParakeetLanguageModels ParakeetLanguageModels::load(const Config& config, const Path& folder,
+ParakeetLanguageModels ParakeetLanguageModels::load(const Config& config, const Path& given,
                                                     const Options& options) {
     const AppLogger logger(config.loggerCategory);
-    const ModelHub::Request request = requestFor(config, folder, options.progressHandler);
-    logger.info(fmt::format("Loading {} models from: {}", config.displayName, folder.string()));
     const platform::MLModelConfiguration configuration =
         options.configuration.value_or(defaultConfiguration());
     const std::string encoder = encoderOf(config, options.useInt8Encoder);
-    const auto models = ModelHub::loadModels(request, modelsOf(config, encoder), configuration.computeUnits);
-    const char* const label = !config.hasFp32Encoder ? "default" : options.useInt8Encoder ? "int8" : "fp32";
-    logger.info(fmt::format("Loaded preprocessor, encoder ({}), decoder{}", label,
-                            config.jointFileName ? ", and joint" : ""));
-    ParakeetLanguageModels result{models.at(config.preprocessorFileName),
-                                  models.at(encoder),
-                                  models.at(config.decoderFileName),
-                                  config.jointFileName ? std::optional(models.at(*config.jointFileName))
-                                                       : std::nullopt,
-                                  configuration,
-                                  loadVocabulary(config, folder),
-                                  config.blankId};
+    const std::vector<std::string> names = modelsOf(config, encoder);
+    const auto open = [&](const Path& folder) {
+        logger.info(fmt::format("Loading {} models from: {}", config.displayName, folder.string()));
+        const auto models =
+            ModelHub::openModels(folder, names, configuration.computeUnits, options.progressHandler);
+        const char* const label = !config.hasFp32Encoder   ? "default"
+                                  : options.useInt8Encoder ? "int8"
+                                                           : "fp32";
+        logger.info(fmt::format("Loaded preprocessor, encoder ({}), decoder{}", label,
+                                config.jointFileName ? ", and joint" : ""));
+        return ParakeetLanguageModels{models.at(config.preprocessorFileName),
+                                      models.at(encoder),
+                                      models.at(config.decoderFileName),
+                                      config.jointFileName ? std::optional(models.at(*config.jointFileName))
+                                                           : std::nullopt,
+                                      configuration,
+                                      loadVocabulary(config, folder),
+                                      config.blankId};
+    };
+    ParakeetLanguageModels result = ModelHub::loadWithRecovery(
+        requestFor(config, given, options.progressHandler), filesOf(config, names), open);
     logger.info(fmt::format("Successfully loaded {} models with {} tokens", config.displayName,
                             result.vocabulary.size()));
     return result;
@@ -105,25 +112,22 @@ Path ParakeetLanguageModels::download(const Config& config, const Options& optio
                                       const std::optional<Path>& given, bool downloadBothEncoders,
                                       bool force) {
     const AppLogger logger(config.loggerCategory);
-    const Path folder = given.value_or(defaultCacheDirectory(config));
-    ModelHub::Request request = requestFor(config, folder, options.progressHandler);
-    logger.info(fmt::format("Preparing {} models at: {}", config.displayName, folder.string()));
-
+    ModelHub::Request request =
+        requestFor(config, given.value_or(defaultCacheDirectory(config)), options.progressHandler);
     std::vector<std::string> models = modelsOf(config, encoderOf(config, options.useInt8Encoder));
     if (downloadBothEncoders && config.hasFp32Encoder && config.fp32EncoderFileName)
         models.push_back(encoderOf(config, !options.useInt8Encoder));
-    ModelHub::Names names(models.begin(), models.end());
-    names.insert(config.vocabularyFileName);
-    if (!force && ModelHub::hasFiles(config.repo, folder, names)) {
-        logger.info(fmt::format("{} models already present at: {}", config.displayName, folder.string()));
-        return folder;
+    const ModelHub::Names names = filesOf(config, models);
+    if (const auto present = ModelHub::findFiles(request, names); present && !force) {
+        logger.info(fmt::format("{} models already present at: {}", config.displayName, present->string()));
+        return *present;
     }
     request.forceDownload = force;
-    ModelHub::ensureFiles(request, names);
-    request.forceDownload = false;
-    ModelHub::loadModels(request, models, defaultConfiguration().computeUnits);
-    logger.info(fmt::format("Successfully downloaded {} models", config.displayName));
-    return folder;
+    return ModelHub::loadWithRecovery(request, names, [&](const Path& folder) {
+        ModelHub::openModels(folder, models, defaultConfiguration().computeUnits, options.progressHandler);
+        logger.info(fmt::format("Successfully downloaded {} models", config.displayName));
+        return folder;
+    });
 }
 
 } // namespace vantor

@@ -42,18 +42,18 @@ struct ParakeetLanguageModels {
         std::optional<platform::MLModelConfiguration> configuration = {};
         ProgressHandler progressHandler = {};
     };
-    /// Fetches networks that are missing or damaged.
+    /// Fetches what is missing or damaged.
     static ParakeetLanguageModels load(const ParakeetLanguageModelConfig& config,
                                        const platform::Path& folder, const Options& options);
     /// Fetches what is missing, or everything with `force`, and opens it once to see that it works. Returns
-    /// the folder.
+    /// the folder that has it now: a newer release has one of its own.
     static platform::Path download(const ParakeetLanguageModelConfig& config, const Options& options,
                                    const std::optional<platform::Path>& folder = {},
                                    bool downloadBothEncoders = false, bool force = false);
     static ParakeetLanguageModels downloadAndLoad(const ParakeetLanguageModelConfig& config,
                                                   const Options& options,
                                                   const std::optional<platform::Path>& folder = {}) {
-        return load(config, download(config, options, folder), options);
+        return load(config, folder.value_or(defaultCacheDirectory(config)), options);
     }
     /// Whether all files are there, and whole; of two encoders either.
     static bool modelsExist(const ParakeetLanguageModelConfig& config, const platform::Path& folder);

@@ -65,7 +65,8 @@ Place mostSimilarWords(const Words& words, std::size_t count, const std::string&
 
 CanaryKeywordBooster CanaryKeywordBooster::load(const Settings& settings) {
     const CtcModels models = CtcModels::downloadAndLoad(CtcModelVariant::ctc110m);
-    return {{models, ContextBiasingConstants::defaultBlankId}, CtcTokenizer::load(), settings};
+    return {
+        {models, ContextBiasingConstants::defaultBlankId}, CtcTokenizer::load(*models.directory), settings};
 }
 
 CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& transcript,

@@ -107,9 +107,8 @@ CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optiona
                                      const ProgressHandler& progressHandler) {
     const ModelHub::Request request = requestFor(variant, given, progressHandler);
     const char* name = variantInfo(variant).displayName;
-    logger().info(fmt::format("Loading CTC models ({}) from: {}", name,
-                              ModelHub::repositoryFolder(request.repo, request.directory).string()));
     CtcModels models = ModelHub::loadWithRecovery(request, requiredFiles(), [&](const Path& folder) {
+        logger().info(fmt::format("Loading CTC models ({}) from: {}", name, folder.string()));
         return open(folder, variant, [&](double share, const char* next) {
             // The first half was the download's.
             if (progressHandler) progressHandler({0.5 + share / 2, downloadPhase::Compiling{next}});
@@ -122,18 +121,16 @@ CtcModels CtcModels::downloadAndLoad(CtcModelVariant variant, const std::optiona
 Path CtcModels::download(CtcModelVariant variant, const std::optional<Path>& given, bool force,
                          const ProgressHandler& progressHandler) {
     ModelHub::Request request = requestFor(variant, given, progressHandler);
-    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
     const char* name = variantInfo(variant).displayName;
-    logger().info(fmt::format("Preparing CTC models ({}) at: {}", name, folder.string()));
-    if (!force && modelsExist(folder)) {
-        logger().info("CTC models already present at: " + folder.string());
-        return folder;
+    if (const auto present = ModelHub::findFiles(request, requiredFiles()); present && !force) {
+        logger().info("CTC models already present at: " + present->string());
+        return *present;
     }
     request.forceDownload = force;
-    ModelHub::ensureFiles(request, requiredFiles());
-    downloadAndLoad(variant, folder, progressHandler); // to see that they work
+    const Path folder = ModelHub::ensureFiles(request, requiredFiles());
+    const CtcModels opened = downloadAndLoad(variant, folder, progressHandler); // to see that they work
     logger().info(fmt::format("Successfully downloaded CTC models ({})", name));
-    return folder;
+    return *opened.directory;
 }
 
 CtcModels CtcModels::loadDirect(const Path& folder, CtcModelVariant variant) {
@@ -152,7 +149,7 @@ CtcModels CtcModels::loadDirect(const Path& folder, CtcModelVariant variant) {
 CtcVocabulary loadWithCtcTokens(const Path& vocabularyFile, CtcModelVariant variant) {
     CtcModels models = CtcModels::downloadAndLoad(variant);
     CustomVocabularyContext vocabulary = CustomVocabularyContext::loadVocabularyFile(vocabularyFile);
-    const CtcTokenizer tokenizer = CtcTokenizer::load(CtcModels::defaultCacheDirectory(variant));
+    const CtcTokenizer tokenizer = CtcTokenizer::load(*models.directory);
     for (CustomVocabularyTerm& term : vocabulary.terms) {
         term.ctcTokenIds = tokenizer.encode(term.text);
         term.tokenIds.reset();

@@ -3,7 +3,7 @@
 #include "Tests/VantorAudio/DiarizationModels.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/Diarization/Nemotron/Nemotron3Diarizer.h"
-#include "VantorAudio/ModelHub/Repo.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
 
 #include <gmock/gmock.h>
 
@@ -236,7 +236,8 @@ TEST(Nemotron3Config, HasPresets) {
 
 class Nemotron3ModelsTest : public HubTest {};
 
-TEST_F(Nemotron3ModelsTest, ReplacesWeightsOfAnotherRelease) {
+TEST_F(Nemotron3ModelsTest, OlderWeightsServeUntilTheNewOnesAreWhole) {
+    namespace files = platform::files;
     const auto config = *Nemotron3Config::preset("low");
     const std::string model = "monolithic/v2/" + config.modelFileName;
     // A network of another kind stands in: all goes well until it is asked for its inputs.
@@ -244,22 +245,31 @@ TEST_F(Nemotron3ModelsTest, ReplacesWeightsOfAnotherRelease) {
     const platform::Path standIn = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
     published.merge(test::contentsOf(standIn, model + "/"));
     const RepoInfo& repo = repoInfo(Repo::nemotron3Diarization);
-    server.add(repo.remotePath, published);
 
-    const platform::Path folder = root.path() / repo.folderName,
-                         marker = folder / ".vantoraudio-nemotron3-weights";
-    platform::files::createFolder(folder / model);
-    platform::files::write(folder / model / "coremldata.bin", "old");
-    EXPECT_THROW(Nemotron3Models::loadFromHuggingFace(config, root.path()), Nemotron3Error);
+    const platform::Path older = root.path() / repo.folderName;
+    for (const auto& [name, content] : published) {
+        files::createFolder((older / name).parent_path());
+        files::write(older / name, content);
+    }
+    files::write(older / "learnable_sil_emb.bin", "old");
+    const auto before = test::contentsOf(older);
+    const auto load = [&] { Nemotron3Models::loadFromHuggingFace(config, root.path()); };
+    EXPECT_THROW(load(), Nemotron3Error) << "no hub";
     EXPECT_TRUE(
         logged("Cached Nemotron 3 models are from an earlier release; replacing with ga-2026-09-23."));
-    EXPECT_EQ(platform::files::read(marker), "ga-2026-09-23\n");
-    EXPECT_EQ(platform::files::read(folder / model / "coremldata.bin"),
-              published.at(model + "/coremldata.bin"));
+    EXPECT_EQ(test::contentsOf(older), before);
+
+    server.add(repo.remotePath, published);
+    EXPECT_THROW(load(), Nemotron3Error);
+    EXPECT_EQ(transfers(), 1u) << "the model is the same";
+    EXPECT_EQ(test::contentsOf(older), before);
+    const platform::Path folder = root / (".releases/0001-" + std::string(40, 'a')) / repo.folderName;
+    EXPECT_EQ(files::read(folder / ".vantoraudio-nemotron3-weights"), "ga-2026-09-23\n");
+    EXPECT_EQ(files::read(folder / "learnable_sil_emb.bin"), published.at("learnable_sil_emb.bin"));
 
     // The marker alone says nothing about a model: what is missing of it comes anew.
     std::filesystem::remove(folder / "learnable_sil_emb.bin");
-    const std::size_t before = transfers();
+    const std::size_t transferred = transfers();
     EXPECT_THROW(Nemotron3Models::loadFromHuggingFace(config, root.path()), Nemotron3Error);
-    EXPECT_EQ(transfers(), before + 1);
+    EXPECT_EQ(transfers(), transferred + 1);
 }

@@ -96,8 +96,6 @@ TEST_F(ModelHubTest, DamagedModelsAreFetchedAnew) {
     server.add(repository, diarizerFiles());
     install();
     files::write(folder / "PldaRho.mlmodelc/model.mil", "damaged");
-    EXPECT_THROW(ModelHub::loadModelsOnce(request, small), platform::MLModelError);
-    EXPECT_EQ(transfers(), 0u);
     EXPECT_EQ(ModelHub::loadModels(request, small).size(), 2u);
     EXPECT_EQ(transfers(), 1u); // the damaged file
 
@@ -225,12 +223,15 @@ TEST_F(ModelHubTest, ACallersOwnLoadGetsOneSecondChance) {
     EXPECT_EQ(calls, 3);
     EXPECT_TRUE(files::exists(folder / "mine"));
 
+    files::write(folder / "plda-parameters.json", "damaged");
     const Path loaded = ModelHub::loadWithRecovery(request, required, [](const Path& from) {
-        if (files::exists(from / "mine")) throw std::runtime_error("can't read this");
+        if (files::read(from / "plda-parameters.json") == "damaged")
+            throw std::runtime_error("can't read this");
         return from / "PldaRho.mlmodelc";
     });
-    EXPECT_EQ(loaded, folder / "PldaRho.mlmodelc");
-    EXPECT_EQ(transfers(), 0u) << "only the hub's own files stay";
+    EXPECT_TRUE(files::exists(loaded));
+    EXPECT_EQ(transfers(), 1u);
+    EXPECT_TRUE(files::exists(folder / "mine"));
 }
 
 TEST_F(ModelHubTest, ClearsItsFolders) {

@@ -2,6 +2,7 @@
 
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/FolderContents.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/HFClient.h"
@@ -11,6 +12,7 @@
 #include <gmock/gmock.h>
 
 using namespace vantor;
+using ModelHub::Names;
 using testing::ElementsAre;
 using testing::IsEmpty;
 namespace files = platform::files;
@@ -131,15 +133,15 @@ TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
         EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
     };
     const auto contents = [&] {
-        return files::read(folder / "decoder.mlmodelc/coremldata.bin") + " " +
-               files::read(folder / "streaming_encoder.mlmodelc/weights/weight.bin");
+        const platform::Path present = ModelHub::ensureFiles(request);
+        return files::read(present / "decoder.mlmodelc/coremldata.bin") + " " +
+               files::read(present / "streaming_encoder.mlmodelc/weights/weight.bin");
     };
     release("-first", 'a');
     breakOff('a');
     release("-second", 'b');
     release("-first", 'a'); // whole again, and no more than a commit
     release("-second", 'b');
-    ModelHub::ensureFiles(request);
     EXPECT_EQ(contents(), "333-first 22-first");
 
     breakOff('b');
@@ -148,36 +150,57 @@ TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
         if (asked.path.find(std::string(40, 'b')) != asked.path.npos) answer = {.status = 404, .body = "{}"};
     });
     const std::size_t before = transfers();
-    ModelHub::ensureFiles(request);
     EXPECT_EQ(contents(), "333-third 22-third") << "the hub has lost the second";
     EXPECT_EQ(transfers() - before, 6u) << "the settings are the same";
 }
 
-TEST_F(RepositoryDownloadTest, WhatCameWithALaterReleaseBringsTheFolderToIt) {
+TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     auto published = eouFiles;
     server.add(eouRepository, published);
-    ModelHub::ensureFiles(request, {"other.mlmodelc"});
-    files::write(folder / "other.mlmodelc/weights.bin", "of an older release");
+    EXPECT_EQ(ModelHub::ensureFiles(request, {"other.mlmodelc"}), folder);
+    const auto before = test::contentsOf(folder);
     published["160ms/streaming_encoder.mlmodelc/coremldata.bin"] = "new";
     published["160ms/later.mlmodelc/coremldata.bin"] = "later";
-    published.erase("160ms/decoder.mlmodelc/empty.txt");
+    published.erase("160ms/other.mlmodelc/coremldata.bin");
     server.add(eouRepository, published, std::string(40, 'b'));
-    const std::size_t before = transfers();
-    ModelHub::ensureFiles(request, {"later.mlmodelc"});
-    EXPECT_EQ(transfers() - before, 2u) << "the same weights stay";
-    EXPECT_EQ(files::read(folder / "later.mlmodelc/coremldata.bin"), "later");
-    EXPECT_EQ(files::read(folder / "streaming_encoder.mlmodelc/coremldata.bin"), "new");
-    EXPECT_FALSE(files::exists(folder / "decoder.mlmodelc/empty.txt"));
-    EXPECT_FALSE(files::exists(folder / "other.mlmodelc/weights.bin"));
-    EXPECT_TRUE(ModelHub::hasFiles(request.repo, folder,
-                                   {"decoder.mlmodelc", "other.mlmodelc", "streaming_encoder.mlmodelc"}));
+    std::size_t transferred = transfers();
+    const platform::Path later = ModelHub::ensureFiles(request, {"later.mlmodelc"});
+    EXPECT_EQ(later, root / (".releases/0001-" + std::string(40, 'b')) / "parakeet-eou-streaming/160ms");
+    EXPECT_EQ(transfers() - transferred, 2u) << "the rest is shared";
+    EXPECT_EQ(files::read(later / "streaming_encoder.mlmodelc/coremldata.bin"), "new");
+    EXPECT_EQ(test::contentsOf(folder), before);
+    EXPECT_EQ(ModelHub::ensureFiles(request), later);
+    EXPECT_EQ(ModelHub::ensureFiles(request, {"other.mlmodelc"}), folder) << "the new release has none";
 
-    published["640ms/model.mlmodelc/coremldata.bin"] = "last";
+    // Whoever knows only the new folder finds the old one all the same.
+    request.directory = later.parent_path().parent_path();
+    EXPECT_EQ(ModelHub::findFiles(request, {"other.mlmodelc"}), folder);
+    EXPECT_TRUE(ModelHub::hasFiles(request.repo, folder, {"later.mlmodelc"}));
+
+    // What nobody has, or doesn't arrive, changes nothing.
+    published["160ms/last.mlmodelc/coremldata.bin"] = "last";
     server.add(eouRepository, published, std::string(40, 'c'));
-    request.subdirectory = "640ms";
-    ModelHub::ensureFiles(request);
-    EXPECT_EQ(files::read(folder / "640ms/model.mlmodelc/coremldata.bin"), "last");
-    EXPECT_THROW(ModelHub::ensureFiles(request, {"never.mlmodelc"}), DownloadError);
+    server.hub.on(std::string("/") + eouRepository + "/resolve/" + std::string(40, 'c') +
+                      "/160ms/last.mlmodelc/coremldata.bin",
+                  {.status = 404});
+    for (const char* name : {"never.mlmodelc", "last.mlmodelc"})
+        EXPECT_THROW(ModelHub::ensureFiles(request, {name}), DownloadError) << name;
+    EXPECT_EQ(ModelHub::findFiles(request, {"other.mlmodelc"}), folder);
+    EXPECT_EQ(ModelHub::findFiles(request, {"later.mlmodelc"}), later);
+
+    // An older release goes when a newer one has all that it has, and that works.
+    transferred = transfers();
+    request.forceDownload = true;
+    const Names all{"decoder.mlmodelc", "joint_decision.mlmodelc", "streaming_encoder.mlmodelc",
+                    "later.mlmodelc", "vocab.json"};
+    const platform::Path last =
+        ModelHub::loadWithRecovery(request, all, [](const auto& from) { return from; });
+    EXPECT_EQ(transfers() - transferred, 7u) << "all of it";
+    EXPECT_FALSE(files::exists(later));
+    EXPECT_TRUE(files::exists(last));
+    EXPECT_EQ(test::contentsOf(folder), before) << "it has something of its own";
+    ModelHub::clearCache(request.repo, root.path());
+    EXPECT_THAT(names(root.path()), ElementsAre("parakeet-eou-streaming/.160ms.lock"));
 }
 
 TEST_F(RepositoryDownloadTest, FilesAtTheRootAreFoundBesideThoseOfTheSameNameInModels) {

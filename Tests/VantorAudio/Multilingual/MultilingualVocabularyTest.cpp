@@ -107,7 +107,12 @@ TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
     EXPECT_EQ(files::read(table), good);
     EXPECT_FALSE(files::exists(aside));
 
-    files::move(table, aside); // killed in the middle
+    publish(R"({"13087": "<blank>", "0": "b"})", 'c');
+    files::write(table, bad);
+    Shared::downloadVariant(variant);
+    EXPECT_EQ(files::read(table), bad) << "the hub's is another release's";
+    publish(good, 'd');
+    files::move(table, aside); // as an older version did, when it was killed
     Shared::downloadVariant(variant);
     EXPECT_EQ(files::read(table), good);
 

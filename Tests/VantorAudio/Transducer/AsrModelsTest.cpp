@@ -52,11 +52,10 @@ TEST_F(AsrModelsTest, FromTheHubToText) {
 
     files::remove(folder / "parakeet_vocab.json");
     EXPECT_FALSE(AsrModels::modelsExist(folder));
-    EXPECT_EQ(failure([&] { AsrModels::load(v2, folder); }),
-              "ASR model 'parakeet_vocab.json' not found at: " + (folder / "parakeet_vocab.json").string());
-    AsrModels::download(v2, folder);
     EXPECT_EQ(AsrModels::load(v2, folder).vocabulary.size(), 1024u);
-    EXPECT_LE(transfers(), before + 1);
+    files::write(folder / "parakeet_vocab.json", "{");
+    EXPECT_EQ(AsrModels::load(v2, folder).vocabulary.size(), 1024u);
+    EXPECT_EQ(transfers(), before + 2);
 }
 
 TEST_F(AsrModelsTest, ForceFetchesItsOwnFolderAndLeavesOthersAlone) {
@@ -67,9 +66,11 @@ TEST_F(AsrModelsTest, ForceFetchesItsOwnFolderAndLeavesOthersAlone) {
     files::createFolder(documents);
     files::write(documents / "letter.txt", "mine");
     files::write(folder / "Encoder.mlmodelc/model.mil", "damaged");
-    EXPECT_EQ(AsrModels::download(v2, documents, true), folder);
+    const Path fetched = AsrModels::download(v2, documents, true);
+    EXPECT_EQ(transfers(), hubFiles().size());
+    EXPECT_EQ(AsrModels::download(v2, documents), fetched);
     EXPECT_EQ(files::read(documents / "letter.txt"), "mine");
-    EXPECT_EQ(files::read(folder / "Encoder.mlmodelc/model.mil"),
+    EXPECT_EQ(files::read(fetched / "Encoder.mlmodelc/model.mil"),
               hubFiles().at("Encoder.mlmodelc/model.mil"));
 }
 

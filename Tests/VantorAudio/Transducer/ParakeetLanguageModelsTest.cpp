@@ -1,6 +1,7 @@
 #include "VantorAudio/Transducer/ParakeetLanguageModels.h"
 #include "Tests/Support/Failure.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
 
 #include <gmock/gmock.h>
@@ -73,14 +74,13 @@ TEST_F(ParakeetLanguageModelsTest, TakesOnlyTheRepositorysOwnFolder) {
     EXPECT_EQ(files::read(documents / "letter.txt"), "mine");
 
     ParakeetLanguageModels::download(config, {}, folder);
-    for (const auto& [content, error] :
-         std::map<std::string, std::string>{{"[1]", "expected array or dictionary format"},
-                                            {"{", "expected array or dictionary format"},
-                                            {R"(["a", "b", "c"])", ""}}) {
-        files::write(folder / "vocab.json", content);
-        EXPECT_THAT(failure([&] { ParakeetLanguageModels::load(config, folder, {}); }), HasSubstr(error));
+    for (const char* damaged : {"[1]", "{"}) {
+        files::write(folder / "vocab.json", damaged);
+        EXPECT_EQ(ParakeetLanguageModels::load(config, folder, {}).vocabulary.size(), 2u) << damaged;
     }
-    files::remove(folder / "vocab.json");
+    files::write(folder / "vocab.json", "{");
+    ModelHub::setOfflineMode(true);
     EXPECT_THAT(failure([&] { ParakeetLanguageModels::load(config, folder, {}); }),
-                HasSubstr("'vocab.json' not found"));
+                HasSubstr("expected array or dictionary format"));
+    ModelHub::setOfflineMode(false);
 }

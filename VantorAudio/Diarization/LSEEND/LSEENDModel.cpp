@@ -181,10 +181,10 @@ std::shared_ptr<const LSEENDModel> LSEENDModel::load(ModelNames::LSEEND::Variant
         (folderOnHub ? *folderOnHub + "/" : "") + ModelNames::LSEEND::fileName(variant, stepSize);
     ModelHub::Request request{.repo = repo, .progressHandler = progressHandler, .subdirectory = file};
     if (cacheDirectory) request.directory = *cacheDirectory;
-    if (const auto folder = ModelHub::repositoryFolder(repo, request.directory);
-        !ModelHub::hasFiles(repo, folder, {file}))
+    if (!ModelHub::findFiles(request))
         AppLogger("LS-EEND Model")
-            .info("Models not found in cache at " + (folder / file).string() + "; downloading " + file + "…");
+            .info("Models not found in cache at " + request.directory.string() + "; downloading " + file +
+                  "…");
     return ModelHub::loadWithRecovery(request, {}, [&](const platform::Path& folder) {
         return std::make_shared<const LSEENDModel>(folder / file, computeUnits);
     });

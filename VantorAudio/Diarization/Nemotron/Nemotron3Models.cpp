@@ -3,10 +3,10 @@
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/ANEMemory.h"
 #include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/ModelHub/ModelCache.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 
@@ -53,18 +53,6 @@ std::optional<std::string> releaseOf(const Path& folder) {
     const auto text = files::readIfPresent(folder / names::weightsVersionFile);
     if (!text) return std::nullopt;
     return std::string(platform::text::trimmed(*text, platform::text::Space::blanksAndBreaks));
-}
-
-/// Weights of different releases don't go together. What comes into the folder after this is of the new one.
-void discardOtherRelease(const Path& folder) {
-    const auto release = releaseOf(folder);
-    if (release == names::weightsVersion) return;
-    if (files::exists(folder))
-        logger().info(fmt::format("Cached Nemotron 3 models are from {}; replacing with {}.",
-                                  release.value_or("an earlier release"), names::weightsVersion));
-    ModelCache::discard(folder);
-    files::createFolder(folder);
-    files::write(folder / names::weightsVersionFile, std::string(names::weightsVersion) + "\n");
 }
 
 } // namespace
@@ -159,13 +147,26 @@ Nemotron3Models Nemotron3Models::loadFromHuggingFace(const Nemotron3Config& conf
     ModelHub::Names wanted{model, names::silenceEmbeddingFile};
     if (config.splitGraph) wanted.insert(names::preEncodeProjectionFile);
 
-    const Path folder = ModelHub::repositoryFolder(request.repo, request.directory);
-    if (!ModelHub::offlineMode() && releaseOf(folder) != names::weightsVersion)
-        discardOtherRelease(ModelHub::Lock(request).folder());
-    if (!ModelHub::hasFiles(request.repo, folder, {model}))
-        logger().info("Downloading " + model + " from " + repoInfo(request.repo).remotePath + "...");
-    return ModelHub::loadWithRecovery(request, wanted, [&](const Path& present) {
-        return load(config, present / model, present, computeUnits);
+    const auto present = ModelHub::findFiles(request, wanted);
+    const auto release = present ? releaseOf(*present) : std::nullopt;
+    if (!ModelHub::offlineMode() && release != names::weightsVersion) {
+        if (present)
+            logger().info(fmt::format("Cached Nemotron 3 models are from {}; replacing with {}.",
+                                      release.value_or("an earlier release"), names::weightsVersion));
+        else
+            logger().info("Downloading " + model + " from " + repoInfo(request.repo).remotePath + "...");
+        try {
+            files::write(ModelHub::update(request, wanted) / names::weightsVersionFile,
+                         std::string(names::weightsVersion) + "\n");
+        } catch (const platform::CancellationError&) {
+            throw;
+        } catch (const std::exception& error) {
+            if (!present) throw;
+            logger().warning(fmt::format("The earlier models have to do. {}", error.what()));
+        }
+    }
+    return ModelHub::loadWithRecovery(request, wanted, [&](const Path& folder) {
+        return load(config, folder / model, folder, computeUnits);
     });
 }
 

@@ -25,8 +25,8 @@ public:
     /// From a folder that holds the model and its side files. Throws platform::MLModelError, too.
     static Nemotron3Models load(const Nemotron3Config& config, const platform::Path& directory,
                                 platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all);
-    /// Fetches what is missing, and everything anew when the cache holds weights of another release. Throws
-    /// as ModelHub does, too. `cacheDirectory` is the models root.
+    /// Fetches what is missing, and the hub's newest weights when those that are here are older; these serve
+    /// as long as the others can't be had. Throws as ModelHub does, too. `cacheDirectory` is the models root.
     static Nemotron3Models
     loadFromHuggingFace(const Nemotron3Config& config,
                         const std::optional<platform::Path>& cacheDirectory = {},

@@ -1,0 +1,308 @@
+#include "Platform/Json/Json.h"
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "Tests/Support/FolderContents.h"
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "Tests/VantorAudio/TrainedSpeech.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+#include "VantorAudio/Transducer/AsrManager.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <iostream>
+#include <memory>
+#include <random>
+
+using namespace vantor;
+using platform::Path;
+namespace files = platform::files;
+
+namespace {
+
+constexpr auto repository = "VantorInference/parakeet-tdt-0.6b-v2-coreml";
+constexpr auto recording = "en-meeting.wav";
+const AsrModels::Options v2{.version = AsrModelVersion::v2};
+const std::string sentence = "The meeting starts at eleven.";
+
+using Files = std::map<std::string, std::string>;
+
+/// The trained recogniser in four releases. Each of them says the same, but two don't go together: they
+/// number the tokens from the other end, or mean the opposite by what was heard.
+Files release(bool mirrored, bool turned) {
+    Files published = test::contentsOf(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2");
+    const auto edit = [&](const char* network, const std::string& from, const std::string& to) {
+        std::string& program = published.at(std::string(network) + ".mlmodelc/model.mil");
+        EXPECT_NE(program.find(from), program.npos) << from;
+        program = platform::text::replacing(program, from, to);
+    };
+    if (mirrored) {
+        const std::string last = R"(int32 last = const()[name = string("last"), val = int32(1023)];)";
+        edit("JointDecision", "token_id = reduce_argmax", "heard_id = reduce_argmax");
+        edit("JointDecision", "string(\"token_id\")", "string(\"heard_id\")");
+        edit("JointDecision", "equal(x = token_id", "equal(x = heard_id");
+        edit("JointDecision", "} -> (token_id", last + R"(
+            tensor<int32, [1, 1, 1]> other_id = sub(x = last, y = heard_id)[name = string("other_id")];
+            tensor<int32, [1, 1, 1]> token_id = select(a = heard_id, b = other_id, cond = is_blank)[name = string("token_id")];
+        } -> (token_id)");
+        edit("Decoder", "indices = token", "indices = own");
+        edit("Decoder", "tensor<fp16, [1025, 96]> table_half", last + R"(
+            int32 blank = const()[name = string("blank"), val = int32(1024)];
+            tensor<bool, [1]> is_blank = equal(x = token, y = blank)[name = string("is_blank")];
+            tensor<int32, [1]> other = sub(x = last, y = token)[name = string("other")];
+            tensor<int32, [1]> own = select(a = token, b = other, cond = is_blank)[name = string("own")];
+            tensor<fp16, [1025, 96]> table_half)");
+        platform::Json vocabulary = platform::Json::object({});
+        const TokenPieces pieces = parseTokenPieces(published.at("parakeet_vocab.json")).value();
+        for (const auto& [id, piece] : pieces) vocabulary.set(std::to_string(1023 - id), piece);
+        published["parakeet_vocab.json"] = vocabulary.write();
+    }
+    if (turned) {
+        const auto turn = [](const std::string& shape, const std::string& from, const std::string& to) {
+            return R"(fp32 minus = const()[name = string("minus"), val = fp32(-1)];
+            tensor<fp32, [)" +
+                   shape + "]> " + to + " = mul(x = " + from + ", y = minus)[name = string(\"" + to +
+                   "\")];\n";
+        };
+        edit("Encoder", "encoder = pad(", "straight = pad(");
+        edit("Encoder", "string(\"encoder\")", "string(\"straight\")");
+        edit("Encoder", "} -> (encoder,", turn("1, 1024, 188", "straight", "encoder") + "} -> (encoder,");
+        edit("JointDecision", "x = encoder_step", "x = heard_step");
+        edit("JointDecision", "tensor<int32, [3]> begin_0",
+             turn("1, 1024, 1", "encoder_step", "heard_step") + "tensor<int32, [3]> begin_0");
+    }
+    return published;
+}
+
+std::string saidBy(const AsrModels& models) {
+    const AsrManager recognizer({}, models);
+    TdtDecoderState state(recognizer.decoderLayerCount());
+    return recognizer.transcribe(trainedSpeech::folder() / "speech" / recording, state).text;
+}
+
+} // namespace
+
+class ModelReleasesTest : public HubTest {
+protected:
+    const Path folder = root / "parakeet-tdt-0.6b-v2";
+    int releases = 0;
+
+    void publish(const Files& files) {
+        const std::string number = std::to_string(++releases);
+        server.add(repository, files, std::string(40 - number.size(), 'a') + number);
+    }
+    /// What the models say that are here.
+    std::string saidOffline() const {
+        ModelHub::setOfflineMode(true);
+        std::string said;
+        try {
+            said = saidBy(AsrModels::load(v2, folder));
+        } catch (const platform::Error& error) {
+            said = std::string("failed: ") + error.what();
+        }
+        ModelHub::setOfflineMode(false);
+        return said;
+    }
+};
+
+TEST_F(ModelReleasesTest, TwoReleasesDontGoTogether) {
+    const auto said = [&](const Files& models, const Files& others, const std::string& name) {
+        const platform::TemporaryFolder mixed;
+        for (const auto& [file, content] : models) {
+            files::createFolder((mixed / file).parent_path());
+            files::write(mixed / file, file.starts_with(name) ? others.at(file) : content);
+        }
+        return saidBy(AsrModels::loadLocal(mixed.path(), v2));
+    };
+    for (const auto& [mirrored, turned] : {std::pair(false, true), {true, false}, {true, true}})
+        EXPECT_EQ(said(release(mirrored, turned), {}, "none"), sentence);
+    for (const char* part : {"Decoder", "Joint", "parakeet_vocab"})
+        EXPECT_NE(said(release(false, false), release(true, false), part), sentence) << part;
+    EXPECT_NE(said(release(false, false), release(false, true), "Encoder"), sentence);
+}
+
+TEST_F(ModelReleasesTest, ARepairStaysWithTheReleaseThatIsHere) {
+    publish(release(false, false));
+    EXPECT_EQ(saidBy(AsrModels::load(v2, folder)), sentence);
+    publish(release(true, true));
+    for (const char* name : {"Encoder.mlmodelc/model.mil", "JointDecision.mlmodelc/weights/weight.bin",
+                             "Preprocessor.mlmodelc/model.mil", "parakeet_vocab.json"}) {
+        files::write(folder / name, "damaged");
+        const std::size_t before = transfers();
+        EXPECT_EQ(saidBy(AsrModels::load(v2, folder)), sentence) << name;
+        EXPECT_EQ(transfers() - before, 1u) << name;
+    }
+
+    // Copied by hand, without its hidden files, and one model was forgotten.
+    files::remove(folder / ".vantoraudio-commit");
+    files::remove(folder / "Decoder.mlmodelc");
+    EXPECT_EQ(saidBy(AsrModels::load(v2, folder)), sentence);
+    EXPECT_EQ(saidOffline(), sentence);
+}
+
+TEST_F(ModelReleasesTest, WhatWorkedStaysWhateverTheHubDoes) {
+    const Files first = release(false, false);
+    publish(first);
+    AsrModels::load(v2, folder);
+    const auto lostCommit = [&](const auto& asked, auto& answer) {
+        if (asked.path.find("a1") != asked.path.npos) answer = {.status = 404, .body = "{}"};
+    };
+    const std::string damaged = "Encoder.mlmodelc/model.mil";
+
+    // The new release keeps its files elsewhere, and the old one is gone.
+    Files elsewhere;
+    for (const auto& [name, content] : first) elsewhere["v2/" + name] = content;
+    publish(elsewhere);
+    server.hub.meddle(lostCommit);
+    files::write(folder / damaged, "damaged");
+    auto before = test::contentsOf(folder);
+    EXPECT_THROW(AsrModels::load(v2, folder), platform::Error);
+    EXPECT_THROW(AsrModels::download(v2, folder, true), platform::Error);
+    EXPECT_EQ(test::contentsOf(folder), before);
+    files::write(folder / damaged, first.at(damaged));
+    EXPECT_EQ(saidOffline(), sentence);
+
+    // An update breaks off, and is done at last.
+    const Files last = release(true, false);
+    publish(last);
+    const std::string lost =
+        "/" + std::string(repository) + "/resolve/" + std::string(39, 'a') + "3/" + damaged;
+    server.hub.meddle([&](const auto& asked, auto& answer) {
+        if (asked.path == lost) answer = {.status = 404};
+    });
+    EXPECT_THROW(AsrModels::download(v2, folder, true), platform::Error);
+    EXPECT_EQ(saidOffline(), sentence);
+    server.hub.meddle({});
+    const Path updated = AsrModels::download(v2, folder, true);
+    EXPECT_EQ(files::read(updated / "parakeet_vocab.json"), last.at("parakeet_vocab.json"));
+    EXPECT_EQ(saidOffline(), sentence);
+
+    // One that doesn't load leaves the work to the one before.
+    Files broken = last;
+    broken.at(damaged) = "broken";
+    publish(broken);
+    AsrModels::download(v2, folder, true);
+    EXPECT_EQ(saidOffline(), sentence);
+    const std::size_t asked = server.hub.requests().size();
+    EXPECT_EQ(saidBy(AsrModels::load(v2, folder)), sentence);
+    EXPECT_EQ(server.hub.requests().size(), asked) << "that is known by now";
+}
+
+/// Another program with the same models, for the test below: says what it hears.
+TEST(ModelReleasesProgram, DISABLED_Speaks) {
+    const Path folder = platform::environment::get("MODELS").value();
+    if (platform::environment::get("TASK") == "update") AsrModels::download(v2, folder, true);
+    const std::string said = saidBy(AsrModels::load(v2, folder));
+    std::cout << "said: " << said << std::endl;
+}
+
+/// Whatever happens to the hub, the files and the programs: what could speak before can do so afterwards,
+/// without the hub, and nobody ever mixes two releases.
+TEST_F(ModelReleasesTest, SpeechSurvivesAnything) {
+    const auto setting = [](const char* name, unsigned standard) {
+        const auto text = platform::environment::get(name);
+        return text ? unsigned(std::stoul(*text)) : standard;
+    };
+    const unsigned rounds = setting("MODEL_ROUNDS", 12), seed = setting("MODEL_SEED", std::random_device()());
+    SCOPED_TRACE("MODEL_SEED=" + std::to_string(seed));
+    std::mt19937 random(seed);
+    const auto chance = [&](unsigned percent) { return random() % 100 < percent; };
+    const std::vector<Files> contents{release(false, false), release(true, false), release(false, true),
+                                      release(true, true)};
+    std::vector<std::string> names;
+    for (const auto& [name, content] : contents[0]) names.push_back(name);
+    const auto anyOf = [&](const auto& values) { return values[random() % values.size()]; };
+
+    std::vector<std::string> story;
+    const auto tell = [&](const std::string& event) { story.push_back(event); };
+    publish(contents[0]);
+    AsrModels::load(v2, folder);
+    int spoke = 0;
+    for (unsigned round = 1; round <= rounds; ++round) {
+        tell("round " + std::to_string(round));
+        if (chance(50)) {
+            Files next = anyOf(contents);
+            if (chance(20)) tell("without " + names.front()), next.erase(names.front());
+            if (chance(10)) tell("all elsewhere"), next = {{"elsewhere/" + names.back(), "x"}};
+            if (chance(10)) tell("broken"), next.at(next.begin()->first) = "broken";
+            publish(next);
+            tell("release " + std::to_string(releases));
+        }
+        // The hub forgets a release, or doesn't hand out a file.
+        const std::string lost =
+            chance(25) ? std::string(38, 'a') + std::to_string(random() % releases + 1) : "none";
+        const std::string withheld = chance(25) ? anyOf(names) : "none";
+        tell("lost " + lost + ", withheld " + withheld);
+        server.hub.meddle([=](const auto& asked, auto& answer) {
+            if (asked.path.ends_with(lost) || asked.path.find(lost + "/") != asked.path.npos ||
+                asked.path.ends_with(withheld))
+                answer = {.status = 404, .body = "{}"};
+        });
+        if (chance(60)) {
+            std::vector<Path> present;
+            files::walk(root.path(), [&](const Path& path, const files::Info& info) {
+                if (info.isFile && !path.filename().string().ends_with(".lock")) present.push_back(path);
+                return files::Walk::into;
+            });
+            const Path victim = anyOf(present);
+            tell("damaged " + victim.string());
+            if (chance(30))
+                files::remove(victim);
+            else if (chance(50))
+                files::write(victim, "damaged");
+            else
+                platform::File(victim, platform::File::Mode::write).truncate(files::info(victim)->size / 2);
+        }
+
+        const std::string before = saidOffline();
+        tell("before: " + before);
+        std::vector<std::unique_ptr<platform::ChildProcess>> programs;
+        const bool isKilled = chance(50);
+        for (int i = chance(50) ? 2 : 1; i > 0; --i) {
+            auto variables = platform::environment::all();
+            variables["MODELS"] = folder;
+            variables["TASK"] = chance(40) ? "update" : "load";
+            tell(variables["TASK"]);
+            programs.push_back(std::make_unique<platform::ChildProcess>(platform::ChildOptions{
+                .program = "/proc/self/exe",
+                .arguments = {"--gtest_filter=ModelReleasesProgram.*", "--gtest_also_run_disabled_tests"},
+                .environment = variables,
+                .errors = platform::ChildOptions::Pipe::none}));
+        }
+        for (const auto& program : programs) {
+            if (isKilled) {
+                const double seconds = double(random() % 400) / 1000;
+                if (!program->waitFor(seconds)) tell("killed after " + std::to_string(seconds));
+                program->kill();
+            }
+            std::string output(1 << 16, '\0');
+            std::size_t size = 0;
+            while (const std::size_t more = program->readOutput(output.data() + size, output.size() - size))
+                size += more;
+            output.resize(size);
+            program->wait();
+            const auto said = output.find("said: ");
+            tell(said == output.npos
+                     ? "said nothing: " + output.substr(std::min(output.size(), output.find("exception")))
+                     : output.substr(said, output.find('\n', said) - said));
+            if (said != output.npos) {
+                EXPECT_EQ(output.substr(said, sentence.size() + 7), "said: " + sentence + "\n");
+            }
+        }
+        const std::string after = saidOffline();
+        tell("after: " + after);
+        spoke += after == sentence;
+        if (before == sentence || !after.starts_with("failed")) {
+            EXPECT_EQ(after, sentence);
+        }
+        if (HasFailure()) break;
+    }
+    if (HasFailure())
+        for (const std::string& event : story) std::cerr << event << std::endl;
+    EXPECT_GT(spoke, 0);
+
+    // In the end, everything is well again.
+    server.hub.meddle({});
+    publish(contents[3]);
+    EXPECT_EQ(saidBy(AsrModels::load(v2, AsrModels::download(v2, folder, true))), sentence);
+}

@@ -66,13 +66,19 @@ std::string sentence(const ClaudeError& error) {
             return Text{"Przekroczono limit zapytań do Claude. Spróbuj ponownie za chwilę.",
                         "Claude rate limit reached. Try again in a moment."}();
         if (error.status == 529) return overloaded();
-        return filled({"Claude zwrócił błąd {}: {}", "Claude returned error {}: {}"}, error.status,
-                      error.message);
+        return filled({"Claude zwrócił błąd {}{}", "Claude returned error {}{}"}, error.status,
+                      error.message.empty() ? "." : ": " + error.message);
     case ClaudeError::Case::stream:
         if (error.type == "overloaded_error") return overloaded();
         if (error.type == "interrupted")
             return Text{"Odpowiedź została przerwana. Spróbuj ponownie.",
                         "The answer was interrupted. Try again."}();
+        if (error.type == "max_tokens")
+            return Text{
+                "Claude zużył limit tokenów, zanim zaczął odpowiadać. Zapytaj o mniej albo wybierz "
+                "niższy poziom analizy w Konfiguracji.",
+                "Claude reached the limit of tokens before it began to answer. Ask for less, or choose "
+                "a lower response depth in Setup."}();
         return filled({"Błąd podczas odpowiedzi: {}", "Error while answering: {}"}, error.message);
     case ClaudeError::Case::refusal:
         return refusal();
@@ -125,6 +131,9 @@ std::string sentence(HttpError::Case kind) {
         return Text{"Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym "
                     "komputerze.",
                     "Could not connect to the server securely. Check the date and time on this computer."}();
+    case HttpError::Case::proxy:
+        return Text{"Serwer proxy odmówił połączenia. Sprawdź ustawienia proxy na tym komputerze.",
+                    "The proxy refused the connection. Check the proxy settings of this computer."}();
     case HttpError::Case::stopped:
         return cancelled();
     case HttpError::Case::badAddress:
@@ -189,9 +198,15 @@ std::string sentence(const platform::DesktopError& error) {
 }
 
 std::string sentence(const StoreError& error) {
-    return error.kind == StoreError::Case::open
-               ? databaseFailedTitle() + "."
-               : filled({"Błąd bazy transkrypcji: {}", "Error in the transcript database: {}"}, error.what());
+    switch (error.kind) {
+    case StoreError::Case::open:
+        return databaseFailedTitle() + ".";
+    case StoreError::Case::readOnly:
+        return Text{"Na tym dysku nie można teraz zapisywać.", "This disk can't be written now."}();
+    case StoreError::Case::sqlite:
+        break;
+    }
+    return filled({"Błąd bazy transkrypcji: {}", "Error in the transcript database: {}"}, error.what());
 }
 
 /// A model that could not be fetched.

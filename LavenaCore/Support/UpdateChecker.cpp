@@ -59,6 +59,7 @@ UpdateCheckResult UpdateChecker::check(std::string_view currentVersion, platform
     platform::HttpRequest request;
     request.url = feed_;
     request.silenceSeconds = 20;
+    request.totalSeconds = 60;
     request.redirects = platform::HttpRequest::Redirects::followSecurely;
     request.maximumBodyBytes = 1 << 20;
     const auto response = transport_ ? transport_(request) : platform::HttpClient::shared().send(request);

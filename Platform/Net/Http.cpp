@@ -7,12 +7,15 @@
 
 #include <curl/curl.h>
 #include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cmath>
+#include <limits>
 #include <mutex>
 
 namespace platform {
@@ -67,6 +70,8 @@ std::string describe(Case kind, std::string_view detail) {
             return "The server redirects without end.";
         case Case::badAnswer:
             return "The server's answer makes no sense.";
+        case Case::proxy:
+            return "The proxy refused the connection.";
         case Case::other:
             break;
         }
@@ -104,6 +109,8 @@ Case kindOf(CURLcode code, long systemError) {
         return Case::tls;
     case CURLE_URL_MALFORMAT:
         return Case::badAddress;
+    case CURLE_PROXY:
+        return Case::proxy;
     case CURLE_UNSUPPORTED_PROTOCOL: // the address was checked before: this is an answer without a head
     case CURLE_WEIRD_SERVER_REPLY:
     case CURLE_BAD_CONTENT_ENCODING:
@@ -158,15 +165,28 @@ struct Hop {
     }
 };
 
-curl_socket_t openSocket(void*, curlsocktype, curl_sockaddr* address) {
-    return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+curl_socket_t openSocket(void* lostAfterSeconds, curlsocktype, curl_sockaddr* address) {
+    const int socket = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+    if (socket < 0) return CURL_SOCKET_BAD;
+    // Where one of these is unknown, a lost connection is noticed later.
+    const auto set = [socket](int level, int option, int value) {
+        ::setsockopt(socket, level, option, &value, sizeof value);
+    };
+    const double seconds = *static_cast<const double*>(lostAfterSeconds);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, int(seconds * 1000));
+    // While an answer is awaited there is nothing to confirm, so something is sent.
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    for (const int option : {TCP_KEEPIDLE, TCP_KEEPINTVL})
+        set(IPPROTO_TCP, option, std::max(1, int(seconds / 2)));
+    return socket;
 }
 
 /// One request and its answer, on one connection.
 class Transfer {
 public:
-    Transfer(CURLM* multi, const HttpRequest& request, const Hop& hop, const HttpClient::Receiver& receiver)
-        : multi_(multi), request_(request), receiver_(receiver) {
+    Transfer(CURLM* multi, const double& lostAfterSeconds, const HttpRequest& request, double deadline,
+             const Hop& hop, const HttpClient::Receiver& receiver)
+        : multi_(multi), request_(request), deadline_(deadline), receiver_(receiver) {
         if (!easy_) throw std::bad_alloc();
         response_.url = hop.url.text();
         set(CURLOPT_URL, response_.url.c_str());
@@ -174,10 +194,12 @@ public:
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_QUICK_EXIT, 1L); // leaves a name look-up behind instead of waiting for it
         set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
+        set(CURLOPT_OPENSOCKETDATA, &lostAfterSeconds);
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");
         // Both are always set, or curl would read the environment itself, while others may change it.
         const Proxy proxy = request.proxy ? Proxy{*request.proxy, ""} : environmentProxy(hop.url);
+        usesProxy_ = !proxy.address.empty();
         set(CURLOPT_PROXY, proxy.address.c_str());
         set(CURLOPT_NOPROXY, proxy.exceptions.c_str());
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
@@ -221,7 +243,8 @@ public:
                 return std::move(response_);
             }
             checkCancellation();
-            const double left = lastByteSeconds_ + request_.silenceSeconds - clocks::steadySeconds();
+            const double left =
+                std::min(lastByteSeconds_ + request_.silenceSeconds, deadline_) - clocks::steadySeconds();
             if (left <= 0) throw HttpError(Case::timedOut);
             curl_multi_poll(multi_, nullptr, 0, int(std::ceil(std::min(left, 60.0) * 1000)), nullptr);
         }
@@ -253,9 +276,15 @@ private:
         if (thrown_) std::rethrow_exception(thrown_);
         if (stopped_) throw HttpError(Case::stopped);
         if (code == CURLE_OK || (redirect_ && code == CURLE_WRITE_ERROR)) return;
-        long systemError = 0;
+        long systemError = 0, tunnelStatus = 0;
         curl_easy_getinfo(easy_.get(), CURLINFO_OS_ERRNO, &systemError);
-        throw HttpError(kindOf(code, systemError), *detail_ ? detail_ : curl_easy_strerror(code));
+        curl_easy_getinfo(easy_.get(), CURLINFO_HTTP_CONNECTCODE, &tunnelStatus);
+        if (tunnelStatus >= 300) // from 500 on it is the server that can't be reached
+            throw HttpError(tunnelStatus < 500 ? Case::proxy : Case::refused,
+                            "proxy status " + std::to_string(tunnelStatus));
+        // The longer text may name the proxy, or what is left of its password where that held a "#".
+        throw HttpError(kindOf(code, systemError),
+                        *detail_ && !usesProxy_ ? detail_ : curl_easy_strerror(code));
     }
 
     /// Runs a step of a callback; no exception may pass through curl.
@@ -323,7 +352,9 @@ private:
 
     CURLM* multi_;
     const HttpRequest& request_;
+    const double deadline_;
     const HttpClient::Receiver& receiver_;
+    bool usesProxy_ = false;
     char detail_[CURL_ERROR_SIZE] = "";
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers_{nullptr, curl_slist_free_all};
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_{curl_easy_init(), curl_easy_cleanup};
@@ -376,6 +407,7 @@ std::optional<ContentRange> HttpResponse::contentRange() const {
 /// Each running request has one of curl's multi handles to itself, with the connections it keeps: they can't
 /// be shared between threads. The handle used last is taken first, for its connection is the youngest.
 struct HttpClient::Pool {
+    const double lostAfterSeconds;
     std::mutex mutex;
     std::vector<CURLM*> idle;
 
@@ -409,7 +441,7 @@ struct HttpClient::Pool {
     };
 };
 
-HttpClient::HttpClient() : pool_(std::make_unique<Pool>()) {
+HttpClient::HttpClient(double lostAfterSeconds) : pool_(new Pool{lostAfterSeconds, {}, {}}) {
     static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
     if (ready != CURLE_OK) throw HttpError(Case::other, curl_easy_strerror(ready));
 }
@@ -419,6 +451,11 @@ HttpClient::~HttpClient() = default;
 HttpClient& HttpClient::shared() {
     static HttpClient client;
     return client;
+}
+
+bool hasProxy(const std::string& url) {
+    const auto parsed = Url::parse(url);
+    return parsed && !environmentProxy(*parsed).address.empty();
 }
 
 HttpResponse HttpClient::send(const HttpRequest& request) {
@@ -443,9 +480,11 @@ HttpResponse HttpClient::stream(const HttpRequest& request, const Receiver& rece
 
     Pool::Loan multi(*pool_);
     CancellationHandler wake([&] { curl_multi_wakeup(multi.get()); });
+    const double deadline =
+        clocks::steadySeconds() + request.totalSeconds.value_or(std::numeric_limits<double>::infinity());
     for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
         checkCancellation();
-        Transfer transfer(multi.get(), request, hop, receiver);
+        Transfer transfer(multi.get(), pool_->lostAfterSeconds, request, deadline, hop, receiver);
         HttpResponse response = transfer.run();
         if (!transfer.redirect()) return response;
         Url to = usable(hop.url.resolving(withoutBlanks(*transfer.redirect())));

@@ -45,9 +45,11 @@ public:
         badAddress, ///< not http or https, or no address at all; also after a redirect
         tooManyRedirects,
         badAnswer, ///< not HTTP, or a broken encoding
+        proxy,     ///< it would not lead to the server
         other,
     };
-    /// `what()` is the fixed text of the case, with the detail in brackets.
+    /// `what()` is the fixed text of the case, with the detail in brackets. It never holds a proxy's address,
+    /// in which a password may stand.
     explicit HttpError(Case kind, std::string_view detail = "");
     Case kind;
 };
@@ -76,7 +78,8 @@ struct HttpRequest {
     HttpHeaders headers;
     std::string body;
 
-    double silenceSeconds = 60; ///< the longest wait without a byte; never the total time
+    double silenceSeconds = 60;              ///< the longest wait without a byte; the receiver may change it
+    std::optional<double> totalSeconds = {}; ///< for everything, redirects too; else the total has no limit
     /// Followed requests lose "Authorization" when scheme, host or port change. Whoever sends a secret in
     /// another header asks for the redirect itself.
     enum class Redirects {
@@ -96,7 +99,9 @@ struct HttpRequest {
 /// call blocks its thread and ends at once with CancellationError when the current task is cancelled.
 class HttpClient {
 public:
-    HttpClient();
+    /// A connection whose other end confirms nothing for so long is lost. One that was kept is lost so when
+    /// this machine's address changes; the request then takes a new one by itself.
+    explicit HttpClient(double lostAfterSeconds = 30);
     ~HttpClient();
     HttpClient(const HttpClient&) = delete;
     /// The client that the whole program shares.
@@ -122,5 +127,7 @@ private:
 
 /// Whether this machine has a network. 'Yes' when that can't be told.
 bool networkIsReachable();
+/// Whether the environment names a proxy that leads to that address.
+bool hasProxy(const std::string& url);
 
 } // namespace platform

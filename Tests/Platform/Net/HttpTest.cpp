@@ -2,6 +2,7 @@
 
 #include "Platform/System/Date.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/Apart.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/HttpServer.h"
 
@@ -9,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <thread>
 
 using namespace platform;
@@ -81,6 +83,31 @@ TEST(Http, UsesTheProxyThatTheRequestOrTheEnvironmentNames) {
     request = {.url = "http://example.invalid/a", .proxy = ""};
     EXPECT_NE(failureOf(request), std::nullopt);
     EXPECT_EQ(proxy.requests().size(), 2u);
+}
+
+TEST(Http, AFailureAtTheProxyIsToldWithoutItsPassword) {
+    HttpServer proxy;
+    proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.status = 407}; });
+    proxy.on("far.invalid:443", {.status = 503});
+    const std::string port = std::to_string(proxy.port());
+    const Case unknown = networkIsReachable() ? Case::hostNotFound : Case::offline;
+    const std::tuple<std::string, Case> cases[] = {
+        {"http://anna:taj#ne@127.0.0.1:" + port, unknown},
+        {"http://anna:17#ne@127.0.0.1:" + port, unknown}, // as if "anna" were a host with port 17
+        {"ftp://anna:tajne@127.0.0.1:" + port, Case::refused},
+        {"http://anna:tajne@127.0.0.1:" + port, Case::proxy},
+    };
+    for (const auto& [address, expected] : cases) {
+        try {
+            HttpClient().send({.url = "https://example.invalid/", .proxy = address});
+            FAIL() << address;
+        } catch (const HttpError& error) {
+            EXPECT_EQ(error.kind, expected) << error.what();
+            for (const char* secret : {"anna", "taj", "17", "ne@"})
+                EXPECT_THAT(error.what(), testing::Not(testing::HasSubstr(secret)));
+        }
+    }
+    EXPECT_EQ(failureOf({.url = "https://far.invalid/", .proxy = "127.0.0.1:" + port}), Case::refused);
 }
 
 TEST(Http, ReadsWhichPartOfAFileCame) {
@@ -164,6 +191,8 @@ TEST(Http, TellsFailuresApart) {
         request.acceptCompressed = true;
         EXPECT_EQ(failureOf(request), expected) << url;
     }
+    server.on("/slow", {.body = std::string(1000, 'x'), .pieceBytes = 1, .pauseSeconds = 0.05});
+    EXPECT_EQ(failureOf({.url = server.url("/slow"), .totalSeconds = 0.3}), Case::timedOut);
     EXPECT_EQ(failureOf({.url = server.url("/cut"), .headers = {{"X", "a\r\nY: b"}}}), Case::other);
 }
 
@@ -282,4 +311,24 @@ TEST(Http, KeepsConnectionsAndServesManyThreads) {
     for (int i = 0; i < 20; ++i)
         group.add([&] { return client.send({.url = server.url("/a")}).body.size(); });
     EXPECT_THAT(group.results(), testing::Each(100'000u));
+}
+
+// As after a change from one network to another.
+TEST(Http, AKeptConnectionWhoseAddressHasGoneIsReplaced) {
+    const auto ip = [](const std::string& command) {
+        ASSERT_EQ(std::system(("ip " + command).c_str()), 0) << command;
+    };
+    test::apart(CLONE_NEWNET, [&] {
+        ip("address add 10.0.0.2/32 dev lo");
+        ip("route replace local 127.0.0.1 dev lo table local src 10.0.0.2");
+        HttpServer server;
+        server.on("/a", {.body = "abc"});
+        HttpClient client(/*lostAfterSeconds=*/1);
+        client.send({.url = server.url("/a")});
+        ip("address delete 10.0.0.2/32 dev lo");
+        ip("route replace local 127.0.0.1 dev lo table local src 127.0.0.1");
+        EXPECT_EQ(client.send({.url = server.url("/a"), .method = "POST", .body = "b"}).body, "abc");
+        EXPECT_EQ(server.connections(), 2u);
+        EXPECT_EQ(server.requests().size(), 2u);
+    });
 }

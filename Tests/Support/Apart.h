@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/System/Path.h"
+
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <cstdlib>
+#include <functional>
+#include <string>
+#include <thread>
+
+namespace test {
+
+/// Runs the body on a thread that sees mounts (CLONE_NEWNS) or a network (CLONE_NEWNET) of its own, which end
+/// with it. The network has this machine's loopback addresses, and no way out. Skips the test where that
+/// needs more rights than the tests have.
+inline void apart(int what, const std::function<void()>& body) {
+    std::thread([&] {
+        if (::unshare(what) != 0) GTEST_SKIP() << "needs the right to make namespaces";
+        const bool isReady = what == CLONE_NEWNS
+                                 ? ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0
+                                 : std::system("ip link set lo up") == 0;
+        ASSERT_TRUE(isReady);
+        body();
+    }).join();
+}
+
+/// For the body of `apart`: nothing in the folder can be written from there.
+inline void makeReadOnly(const platform::Path& folder) {
+    ASSERT_EQ(::mount(folder.c_str(), folder.c_str(), nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(::mount(nullptr, folder.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
+}
+
+/// For the body of `apart`: an empty disk in place of the folder.
+inline void mountDisk(const platform::Path& folder, std::size_t bytes) {
+    const std::string size = "size=" + std::to_string(bytes);
+    ASSERT_EQ(::mount("none", folder.c_str(), "tmpfs", 0, size.c_str()), 0);
+}
+
+} // namespace test

@@ -62,7 +62,10 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     parser.finish();
     // What the program says itself explains more than its exit status.
     if (parser.errorMessage()) throw CLIRunError::answer(*parser.errorMessage());
-    if (failure) throw *failure;
+    if (failure) {
+        const CLIEvent reason = CLIOutputParser::documentIn(failure->message);
+        throw reason.kind == CLIEvent::Case::error ? CLIRunError::answer(reason.text) : *failure;
+    }
     if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
         throw CLIRunError::emptyAnswer();
     return parser.text();

@@ -2,6 +2,7 @@
 
 #include "LavenaCore/Assistant/LineSplitter.h"
 #include "LavenaCore/Json/JSONValue.h"
+#include "Platform/Json/Json.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <utility>
@@ -68,6 +69,8 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
         if (!message) return {};
         return answer(text_.empty() ? *message : text_ + "\n\n" + *message);
     }
+    // Then what it reported before was a passing trouble, such as a lost connection.
+    if (type == "turn.completed" && !text_.empty()) errorMessage_.reset();
     if (type != "error" && type != "turn.failed") return {};
     const JSONValue* details = event.find("error");
     const std::string* message = details ? details->findText("message") : nullptr;
@@ -75,23 +78,29 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     return error(message ? *message : std::string(type));
 }
 
+CLIEvent CLIOutputParser::documentIn(std::string_view output) {
+    for (std::size_t start; (start = output.find('{')) != output.npos;) {
+        output.remove_prefix(start);
+        try {
+            const auto document = platform::Json::takeFirst(output, platform::Json::RepeatedKeys::allowed);
+            const platform::Json* details = document.find("error");
+            const platform::Json* message = details ? details->find("message") : nullptr;
+            if (message && message->string()) return {CLIEvent::Case::error, *message->string()};
+            const platform::Json* response = document.find("response");
+            if (response && response->string()) return {CLIEvent::Case::answer, *response->string()};
+        } catch (const platform::JsonError&) {
+            output.remove_prefix(1);
+        }
+    }
+    return {};
+}
+
 CLIEvent CLIOutputParser::finish() {
     if (engine_ != ChatEngine::gemini) return {};
+    const CLIEvent said = documentIn(raw_);
+    if (said.kind == CLIEvent::Case::error) return error(said.text);
+    if (said.kind == CLIEvent::Case::answer) return answer(said.text);
     const auto output = platform::text::trimmed(raw_, platform::text::Space::blanksAndBreaks);
-    // Notices may stand before the document.
-    for (std::size_t start = 0; start < output.size();) {
-        const JSONValue document =
-            output[start] == '{' ? JSONValue::parseOrNull(output.substr(start)) : nullptr;
-        if (document.objectValue()) {
-            const JSONValue* details = document.find("error");
-            if (const std::string* message = details ? details->findText("message") : nullptr)
-                return error(*message);
-            if (const std::string* response = document.findText("response")) return answer(*response);
-            break;
-        }
-        const std::size_t end = output.find('\n', start);
-        start = end == output.npos ? end : end + 1;
-    }
     return output.empty() ? CLIEvent() : answer(std::string(output));
 }
 

@@ -35,9 +35,13 @@ public:
     /// Once, after the last line.
     CLIEvent finish();
 
+    /// The answer or the error in the first JSON document that holds one; notices may stand around it.
+    static CLIEvent documentIn(std::string_view output);
+
     ChatEngine engine() const { return engine_; }
     const std::string& text() const { return text_; } ///< the answer so far
-    /// The last error that the program reported; it counts even if there is text.
+    /// The last error that the program reported, unless it came to an answer all the same. It counts even if
+    /// there is text.
     const std::optional<std::string>& errorMessage() const { return errorMessage_; }
 
 private:

@@ -4,6 +4,7 @@
 #include "LavenaCore/Assistant/LineSplitter.h"
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/Characters.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 
@@ -21,6 +22,17 @@ std::string withoutKey(std::string_view text, std::string_view apiKey) {
 }
 
 constexpr std::size_t keptErrorBytes = 1 << 20;
+/// How long a connection may take to end behind the end of an answer, and be kept for the next question.
+constexpr double secondsToEnd = 1;
+
+/// The start of a body that is a gateway's, not the service's. A page for browsers says nothing here.
+std::string firstLine(std::string_view body) {
+    constexpr std::size_t mostCharacters = 200;
+    const auto line = platform::text::lines(platform::text::trimmed(body, Space::blanksAndBreaks)).front();
+    if (line.starts_with('<')) return "";
+    const auto start = platform::text::prefix(line, mostCharacters);
+    return std::string(start) + (start.size() < line.size() ? "…" : "");
+}
 
 /// The event in a line of the stream; null if it holds none.
 JSONValue eventIn(std::string_view line) {
@@ -33,14 +45,16 @@ ClaudeError failure(int status, std::string_view body, std::string_view apiKey) 
     const JSONValue* error = json.find("error");
     const std::string* type = error ? error->findText("type") : nullptr;
     const std::string* message = error ? error->findText("message") : nullptr;
+    const std::string other = json.isNull() ? platform::utf8::repaired(body) : json.serializedString();
     return ClaudeError::http(status, type ? std::optional(*type) : std::nullopt,
-                             withoutKey(message ? *message : platform::utf8::repaired(body), apiKey));
+                             message ? withoutKey(*message, apiKey) : firstLine(withoutKey(other, apiKey)));
 }
 
-StreamAccumulator sendOnce(const platform::HttpRequest& request, std::string_view apiKey,
+StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKey,
                            const ClaudeClient::TextReceiver& onText) {
     StreamAccumulator answer;
     LineSplitter lines("\r\n", [&](std::string_view line) {
+        if (answer.finished()) return;
         std::optional<std::string> piece;
         try {
             piece = answer.apply(eventIn(line));
@@ -62,7 +76,9 @@ StreamAccumulator sendOnce(const platform::HttpRequest& request, std::string_vie
     };
     receiver.onData = [&](std::string_view bytes) {
         if (status == 200) {
+            if (answer.finished()) return false;
             lines.append(bytes);
+            if (answer.finished()) request.silenceSeconds = secondsToEnd;
             return true;
         }
         errorBody += bytes.substr(0, keptErrorBytes - errorBody.size());
@@ -73,17 +89,19 @@ StreamAccumulator sendOnce(const platform::HttpRequest& request, std::string_vie
     } catch (const LineTooLong& error) {
         throw ClaudeError::invalidResponse(error.what());
     } catch (const platform::HttpError& error) {
-        if (error.kind == platform::HttpError::Case::stopped) throw failure(status, errorBody, apiKey);
+        if (error.kind == platform::HttpError::Case::stopped && status != 200)
+            throw failure(status, errorBody, apiKey);
         if (status == 0 && error.kind == platform::HttpError::Case::badAnswer)
             throw ClaudeError::invalidResponse("no HTTP response");
-        throw;
+        if (!answer.finished()) throw; // a whole answer stays one, however its connection ends
     }
     if (status != 200) throw failure(status, errorBody, apiKey);
     lines.flush();
 
     if (!answer.finished()) throw ClaudeError::invalidResponse("stream ended before message_stop");
     if (!answer.isRefusal() && platform::text::trimmed(answer.text(), Space::blanksAndBreaks).empty())
-        throw ClaudeError::invalidResponse("no text in the answer");
+        throw answer.isCutOff() ? ClaudeError::stream("max_tokens", "no text within the limit")
+                                : ClaudeError::invalidResponse("no text in the answer");
     return answer;
 }
 

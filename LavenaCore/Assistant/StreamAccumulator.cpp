@@ -1,6 +1,7 @@
 #include "LavenaCore/Assistant/StreamAccumulator.h"
 
 #include "LavenaCore/Assistant/ClaudeError.h"
+#include "Platform/Text/WhiteSpace.h"
 
 #include <algorithm>
 #include <utility>
@@ -101,7 +102,9 @@ std::string StreamAccumulator::text() const {
     std::string text;
     for (const JSONValue& block : content())
         if (isOfType(block, "text")) text += textAt(&block, "text").value_or("");
-    return text;
+    if (!isCutOff()) return text;
+    const auto said = platform::text::trimmedEnd(text, platform::text::Space::blanksAndBreaks);
+    return said.empty() ? "" : std::string(said) + "…";
 }
 
 JSONValue::Array StreamAccumulator::sanitizeForEcho(JSONValue::Array blocks) {

@@ -21,10 +21,11 @@ public:
     const std::optional<std::string>& stopReason() const { return stopReason_; }
     const std::optional<JSONValue>& stopDetails() const { return stopDetails_; }
     bool isRefusal() const { return stopReason_ == "refusal"; }
-    bool finished() const { return finished_; } ///< the end of the message has come
+    bool isCutOff() const { return stopReason_ == "max_tokens"; } ///< the model wanted to say more
+    bool finished() const { return finished_; }                   ///< the end of the message has come
 
     JSONValue::Array content() const; ///< the answer's blocks in order
-    std::string text() const;         ///< the text blocks in one
+    std::string text() const;         ///< the text blocks in one, with "…" behind them if it is cut off
     /// What ChatSession keeps of the answer.
     JSONValue::Array echoContent() const { return sanitizeForEcho(content()); }
     /// Where another model took over, the service wants nothing back of what the first one thought.

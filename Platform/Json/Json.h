@@ -96,6 +96,8 @@ public:
     /// that a double can hold, nothing behind the value. A byte-order mark in front is skipped. Throws
     /// JsonError.
     static Json parse(std::string_view text, RepeatedKeys repeatedKeys = RepeatedKeys::refused);
+    /// The same for the value at the start of a text, which loses it; anything may follow.
+    static Json takeFirst(std::string_view& text, RepeatedKeys repeatedKeys = RepeatedKeys::refused);
 
     struct Style {
         bool pretty = false;     ///< two blanks a level, `"key" : value`

@@ -18,13 +18,19 @@ public:
         : text_(text), repeatedKeys_(repeatedKeys) {}
 
     Json document() {
-        if (!utf8::isValid(text_)) fail("the text is not UTF-8");
-        if (text_.starts_with("\uFEFF")) at_ = 3;
-        Json result = value();
+        Json result = first();
         skipSpace();
         if (at_ != text_.size()) fail("text follows the value");
         return result;
     }
+
+    Json first() {
+        if (text_.starts_with("\uFEFF")) at_ = 3;
+        Json result = value();
+        if (!utf8::isValid(text_.substr(0, at_))) fail("the text is not UTF-8");
+        return result;
+    }
+    std::size_t end() const { return at_; }
 
 private:
     [[noreturn]] void fail(const std::string& what) const {
@@ -230,6 +236,13 @@ private:
 
 Json Json::parse(std::string_view text, RepeatedKeys repeatedKeys) {
     return Parser(text, repeatedKeys).document();
+}
+
+Json Json::takeFirst(std::string_view& text, RepeatedKeys repeatedKeys) {
+    Parser parser(text, repeatedKeys);
+    Json result = parser.first();
+    text.remove_prefix(parser.end());
+    return result;
 }
 
 } // namespace platform

@@ -41,6 +41,7 @@ TEST(Failures, BecomeOneSentenceInTheReadersLanguage) {
         {std::make_shared<ClaudeError>(limit(429)), "Claude rate limit reached. Try again in a moment."},
         {std::make_shared<ClaudeError>(limit(529)), overloaded},
         {std::make_shared<ClaudeError>(limit(404)), "Claude returned error 404: m"},
+        {std::make_shared<ClaudeError>(ClaudeError::http(502, {}, "")), "Claude returned error 502."},
         {std::make_shared<ClaudeError>(ClaudeError::stream("overloaded_error", "m")), overloaded},
         {std::make_shared<ClaudeError>(ClaudeError::stream("interrupted", "m")),
          "The answer was interrupted. Try again."},

@@ -72,6 +72,10 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
          CLIRunError::answer("e")},
         {ChatEngine::gemini, R"(echo '{"error":{"message":"e"}}'; exit 1)", CLIRunError::answer("e")},
         {ChatEngine::gemini, "echo partial; echo 'sign in' >&2; exit 4", CLIRunError::failed(4, "sign in")},
+        {ChatEngine::gemini,
+         "printf 'Note\\n{\\n \"error\": {\\n  \"message\": \"sign in\",\\n  \"code\": 41\\n }\\n}' >&2; "
+         "exit 41",
+         CLIRunError::answer("sign in")},
         {ChatEngine::claudeCode, piece(" \\\\n"), CLIRunError::emptyAnswer()},
     };
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;

@@ -45,6 +45,13 @@ TEST(CLIOutputParserTests, ReadsCodex) {
     EXPECT_EQ(read(ChatEngine::codex, {R"({"type":"error"})", R"({"type":"error","message":"m"})",
                                        R"({"type":"turn.failed","error":{"message":"e"},"message":"m"})"}),
               "!error !m !e - text: error:e");
+    const char* const answer = R"({"type":"item.completed","item":{"type":"agent_message","text":"a"}})";
+    const char* const trouble = R"({"type":"error","message":"Reconnecting... 1/5"})";
+    const char* const completed = R"({"type":"turn.completed"})";
+    EXPECT_EQ(read(ChatEngine::codex, {trouble, answer, completed}),
+              "!Reconnecting... 1/5 =a - - text:a error:none");
+    EXPECT_EQ(read(ChatEngine::codex, {trouble, completed}),
+              "!Reconnecting... 1/5 - - text: error:Reconnecting... 1/5");
 }
 
 TEST(CLIOutputParserTests, ReadsGemini) {
@@ -52,6 +59,8 @@ TEST(CLIOutputParserTests, ReadsGemini) {
     EXPECT_EQ(read(gemini, {"Note", "{oops", R"({"response":"Hi"})"}), "- - - =Hi text:Hi error:none");
     EXPECT_EQ(read(gemini, {"{", R"("response":"x",)", R"("error":{"message":"e"}})"}),
               "- - - !e text: error:e");
+    EXPECT_EQ(read(gemini, {R"({"level":"info"})", R"(Note {"response":"Hi"} and)", "more"}),
+              "- - - =Hi text:Hi error:none");
     EXPECT_EQ(read(gemini, {"", R"({"a":1})", " "}), R"(- - - ={"a":1} text:{"a":1} error:none)");
     EXPECT_EQ(read(gemini, {" "}), "- - text: error:none");
     EXPECT_EQ(read(ChatEngine::api, {R"({"type":"result","result":"x"})"}), "- - text: error:none");

@@ -31,6 +31,8 @@ const std::string text = "data: "
                          "data: "
                          "\t{\"type\":\"content_block_delta\",\"index\":0,\"delta\":{\"type\":\"text_delta\","
                          "\"text\":\"gęślą\"}}\n\n";
+const std::string cutOff =
+    "data: {\"type\":\"message_delta\",\"delta\":{\"stop_reason\":\"max_tokens\"}}\n\n";
 const std::string end = "data: {\"type\":\"message_stop\"}"; // the last line needs no break
 
 std::string errorEvent(const std::string& type, const std::string& message = "busy") {
@@ -92,6 +94,21 @@ TEST_F(ClaudeClientTests, TextArrivesWhileTheAnswerIsStillUnderWay) {
     });
 }
 
+TEST_F(ClaudeClientTests, AWholeAnswerStaysOneHoweverItsConnectionEnds) {
+    const std::string whole = begin + text + end + "\n\n";
+    const std::string more = whole + errorEvent("api_error");
+    for (const test::HttpServer::Answer& answer : {test::HttpServer::Answer{.body = more, .chunked = true},
+                                                   {.body = more, .cutAfter = whole.size()},
+                                                   {.body = more, .stallAfter = whole.size()}}) {
+        server.on("/v1/messages", answer);
+        EXPECT_EQ(send().text(), "Zażółć gęślą");
+    }
+    EXPECT_EQ(server.requests().size(), 3u);
+
+    server.on("/v1/messages", {.body = begin + text + cutOff + end});
+    EXPECT_EQ(send().text(), "Zażółć gęślą…");
+}
+
 TEST_F(ClaudeClientTests, RepeatsWhatMayPassWithGrowingPauses) {
     std::vector<double> times;
     server.on("/v1/messages", [&](const auto&) {
@@ -117,7 +134,12 @@ TEST_F(ClaudeClientTests, ReportsWhatWillNotPass) {
     } cases[] = {
         {{.status = 401, .body = R"({"error":{"type":"authentication_error","message":"no"}})"},
          ClaudeError::http(401, "authentication_error", "no")},
-        {{.status = 400, .body = "<html>"}, ClaudeError::http(400, std::nullopt, "<html>")},
+        {{.status = 400, .body = "\n bad\ngateway"}, ClaudeError::http(400, std::nullopt, "bad")},
+        {{.status = 400, .body = "\n<html>"}, ClaudeError::http(400, std::nullopt, "")},
+        {{.status = 400, .body = "{\n\"detail\": 7}"},
+         ClaudeError::http(400, std::nullopt, "{\"detail\":7}")},
+        {{.status = 400, .body = std::string(1 << 20, 'x')},
+         ClaudeError::http(400, std::nullopt, std::string(200, 'x') + "…")},
         {{.body = errorEvent("invalid_request_error")}, ClaudeError::stream("invalid_request_error", "busy")},
         {{.body = begin + text + errorEvent("api_error")},
          ClaudeError::stream("interrupted", "Błąd strumienia api_error: busy"),
@@ -126,6 +148,7 @@ TEST_F(ClaudeClientTests, ReportsWhatWillNotPass) {
          ClaudeError::invalidResponse("stream ended before message_stop"),
          "Zażółć gęślą"},
         {{.body = begin + end}, ClaudeError::invalidResponse("no text in the answer")},
+        {{.body = begin + cutOff + end}, ClaudeError::stream("max_tokens", "no text within the limit")},
     };
     for (const auto& row : cases) {
         const std::size_t before = server.requests().size();

@@ -219,7 +219,13 @@ void Download::run() const {
                 rest.headers.set("Range", "bytes=" + std::to_string(offset) + "-");
                 if (!validator.empty()) rest.headers.set("If-Range", validator);
             }
-            Transfer(*this, partial, offset).run(std::move(rest));
+            try {
+                Transfer(*this, partial, offset).run(std::move(rest));
+            } catch (const FileError& error) {
+                // On a full disk nothing else could be saved, which is worth more.
+                if (error.kind == FileError::Case::noSpace) partial.clear();
+                throw;
+            }
         }
 
         try {

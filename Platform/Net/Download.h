@@ -35,8 +35,8 @@ public:
 /// program run.
 struct Download {
     HttpRequest request;
-    /// Gathers the bytes, and stays when an attempt fails; nobody else may write it. When it is complete, the
-    /// caller moves it to its place.
+    /// Gathers the bytes, and stays when an attempt fails, unless the disk is full; nobody else may write it.
+    /// When it is complete, the caller moves it to its place.
     Path partialFile;
     /// Whether its name says of which file it is a part. Else "<partialFile>.etag" keeps what the server
     /// calls that version; a part without it is worth nothing.

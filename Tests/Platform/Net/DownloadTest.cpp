@@ -4,6 +4,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/Apart.h"
 #include "Tests/Support/HttpServer.h"
 
 #include <gmock/gmock.h>
@@ -126,6 +127,18 @@ TEST_F(DownloadTest, TheContentProvesTheFile) {
     files::remove(partial);
     EXPECT_THAT(run(), HasSubstr("its content is not the published one"));
     EXPECT_FALSE(files::exists(partial));
+}
+
+TEST_F(DownloadTest, APartThatFillsTheDiskGoes) {
+    const std::string large(1 << 20, 'x');
+    server.on("/file", {.body = large});
+    download.expectedSize = large.size();
+    test::apart(CLONE_NEWNS, [&] {
+        test::mountDisk(folder.path(), large.size() / 2);
+        EXPECT_THAT(run(), HasSubstr("No space left"));
+        EXPECT_THAT(files::list(folder.path()), testing::IsEmpty());
+        files::write(folder / "settings", std::string(large.size() / 4, 'x'));
+    });
 }
 
 TEST_F(DownloadTest, AnEmptyFileIsAFile) {

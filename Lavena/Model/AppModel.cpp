@@ -52,6 +52,8 @@ void AppModel::Jobs::start() {
     transcriber->update(transcriberSettings());
 
     reloadMeetings();
+    if (store->isReadOnly())
+        model.showError(L::onlyReading(services.databasePath, state.settings.transcriptFolderURL().string()));
     const auto stale = recover();
     loginItem.configureOnFirstLaunch();
     model.refreshReadiness();

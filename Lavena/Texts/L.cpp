@@ -4,12 +4,14 @@
 #include "LavenaCore/Settings/LavenaSettings.h"
 #include "LavenaCore/Support/WebPages.h"
 #include "Platform/Net/Url.h"
+#include "Platform/System/Files.h"
 #include "Platform/Text/Languages.h"
 #include "Platform/Text/Numbers.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 
 namespace lavena::L {
@@ -29,6 +31,11 @@ std::string transcriptFileFailed(std::string_view folder, std::string_view reaso
     return filled(
         {"Nie udało się zapisać pliku transkrypcji w {}: {}", "Could not save the transcript file in {}: {}"},
         folder, reason);
+}
+std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder) {
+    return filled({"{} Transkrypcje można tylko czytać, tutaj i jako pliki w „{}”.",
+                   "{} The transcripts can only be read, here and as files in “{}”."},
+                  describe(platform::FileError("open", database, EROFS)), transcriptFolder);
 }
 std::string loginItemFailed(std::string_view reason) {
     return filled(

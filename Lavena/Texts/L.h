@@ -4,6 +4,7 @@
 #include "Lavena/Model/MenuBarIcon.h"
 #include "LavenaCore/Assistant/ChatEngine.h"
 #include "Platform/System/Date.h"
+#include "Platform/System/Path.h"
 
 #include <cstdint>
 #include <exception>
@@ -31,6 +32,8 @@ std::string describe(const std::exception& error);
 std::string describe(const std::exception_ptr& error);
 
 std::string transcriptFileFailed(std::string_view folder, std::string_view reason);
+/// Where the disk can only be read.
+std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder);
 std::string loginItemFailed(std::string_view reason);
 std::string exportFailed(std::string_view reason);
 std::string settingsFailed(std::string_view reason);

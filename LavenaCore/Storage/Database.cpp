@@ -2,6 +2,7 @@
 
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaCore/Transcripts/TextFolding.h"
+#include "Platform/Net/Url.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
@@ -32,25 +33,48 @@ void fold(sqlite3_context* context, int count, sqlite3_value** values) {
 void Database::Close::operator()(sqlite3* handle) const { sqlite3_close(handle); }
 void Statement::Finalize::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
-Database::Database(const platform::Path& path, bool readOnly) {
+Database::Database(const platform::Path& path, bool readOnly) : path_(path) {
     if (!readOnly && path.has_parent_path()) platform::files::createFolder(path.parent_path());
     const bool isNew = !platform::files::exists(path);
-    const int flags = readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
-    sqlite3* handle = nullptr;
-    const int result = sqlite3_open_v2(path.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
-    handle_.reset(handle);
-    if (result != SQLITE_OK)
-        throw StoreError(StoreError::Case::open, handle ? sqlite3_errmsg(handle) : "unknown");
-    if (isNew) {
+    if (!readOnly) open(path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+    if (readOnly || isReadOnly()) {
+        openForReading();
+    } else if (isNew) {
         // Meetings are for their user alone; SQLite makes files that others can read. Where a disk has no
         // rights, the file is as good as any other there.
         std::error_code ignored;
         std::filesystem::permissions(
             path, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write, ignored);
     }
+}
+
+void Database::open(const std::string& name, int flags) {
+    sqlite3* handle = nullptr;
+    const int result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, nullptr);
+    handle_.reset(handle);
+    if (result != SQLITE_OK)
+        throw StoreError(StoreError::Case::open, handle ? sqlite3_errmsg(handle) : "unknown");
     sqlite3_busy_timeout(handle, busyMilliseconds);
     sqlite3_create_function_v2(handle, "lavena_fold", 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, fold,
                                nullptr, nullptr, nullptr);
+}
+
+/// To read, too, SQLite writes beside the file. Where it can't, the file may only be read as one that nobody
+/// changes, so not while a journal is there: part of the transcripts stands in that.
+void Database::openForReading() {
+    open(path_, SQLITE_OPEN_READONLY);
+    const char* anything = "SELECT 1 FROM sqlite_master LIMIT 1";
+    isFrozen_ = sqlite3_exec(handle_.get(), anything, nullptr, nullptr, nullptr) == SQLITE_CANTOPEN &&
+                !platform::files::exists(path_.string() + "-wal");
+    if (isFrozen_)
+        open(platform::Url::ofFile(std::filesystem::absolute(path_).string()) + "?immutable=1",
+             SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+}
+
+bool Database::isReadOnly() const { return sqlite3_db_readonly(handle_.get(), "main") == 1; }
+
+void Database::refresh() {
+    if (isFrozen_) openForReading();
 }
 
 void Database::execute(const char* sql) {

@@ -25,6 +25,10 @@ public:
 
     std::mutex mutex;
 
+    bool isReadOnly() const; ///< also where the file can't be written
+    /// Before each use. Where SQLite can't notice that others have written, the file is opened anew.
+    void refresh();
+
     void execute(const char* sql);
     /// Tries a script again that may run twice: while another program changes a new file's journal, SQLite
     /// refuses at once instead of waiting.
@@ -38,13 +42,17 @@ public:
 
 private:
     friend class Statement;
+    void open(const std::string& name, int flags);
+    void openForReading();
     void run(const char* begin, const std::function<void()>& body);
     [[noreturn]] void fail() const;
 
     struct Close {
         void operator()(sqlite3* handle) const;
     };
+    const platform::Path path_;
     std::unique_ptr<sqlite3, Close> handle_;
+    bool isFrozen_ = false; ///< opened as a file that nobody changes
 };
 
 using Argument = std::variant<std::int64_t, double, std::string_view>;

@@ -160,8 +160,8 @@ void logFailure(std::string_view what, const StoreError& error) {
 StoreError::StoreError(Case kind, std::string_view message) : Error(describe(kind, message)), kind(kind) {}
 
 TranscriptStore::TranscriptStore(const platform::Path& path, bool readOnly)
-    : database_(std::make_unique<Database>(path, readOnly)), path_(path), readOnly_(readOnly) {
-    if (!readOnly) database_->executeWhenFree(schema);
+    : database_(std::make_unique<Database>(path, readOnly)), path_(path), readOnly_(database_->isReadOnly()) {
+    if (!readOnly_) database_->executeWhenFree(schema);
 }
 
 TranscriptStore::~TranscriptStore() = default;
@@ -175,7 +175,11 @@ bool TranscriptStore::exists(const platform::Path& path) {
 }
 
 /// The open database for one operation; no other runs until the lock dies.
-std::unique_lock<std::mutex> TranscriptStore::lock() { return std::unique_lock(database_->mutex); }
+std::unique_lock<std::mutex> TranscriptStore::lock() {
+    std::unique_lock held(database_->mutex);
+    database_->refresh();
+    return held;
+}
 
 std::unique_lock<std::mutex> TranscriptStore::lockForWriting() {
     if (readOnly_) throw StoreError(StoreError::Case::readOnly);

@@ -36,7 +36,8 @@ public:
     static constexpr int schemaVersion = 2;
 
     /// A writable store makes the folder (or throws platform::FileError), the file and what its schema lacks.
-    /// A read-only one needs the file and changes nothing.
+    /// A read-only one needs the file and changes nothing; on a file that can't be written every store is
+    /// one.
     explicit TranscriptStore(const platform::Path& path, bool readOnly = false);
     ~TranscriptStore();
     /// Whether there is a database with its tables. A program that was killed may leave a file without any.

@@ -1,5 +1,6 @@
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
+#include "Tests/Support/Apart.h"
 
 using namespace lavena;
 using platform::text::replacing;
@@ -40,6 +41,20 @@ protected:
         settle();
     }
 };
+
+TEST_F(TranscriptFilesTests, ADiskThatCantBeWrittenIsRead) {
+    const auto id = storeMeeting();
+    test::apart(CLONE_NEWNS, [&] {
+        test::makeReadOnly(folder.path());
+        start();
+        ASSERT_TRUE(state().banner);
+        EXPECT_THAT(state().banner->message, HasSubstr("as files in “" + (folder / "transcripts").string()));
+        model->setSelection(SidebarItem{id});
+        settle();
+        EXPECT_EQ(state().segments.size(), 3u);
+        model.reset();
+    });
+}
 
 TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
     const auto id = storeMeeting();

@@ -4,6 +4,8 @@
 #include "LavenaCore/Storage/LavenaPaths.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
+#include "Platform/Tasks/Stream.h"
+#include "Tests/Support/Apart.h"
 #include "Tests/Support/Environment.h"
 
 #include <gmock/gmock.h>
@@ -112,6 +114,35 @@ TEST_F(TranscriptStoreTests, ReadOnlyChangesNothing) {
 
     files::write(folder / "text", std::string(5000, 'x'));
     EXPECT_EQ(failure([&] { TranscriptStore(folder / "text"); }), "SQLite error: file is not a database");
+}
+
+// As Linux makes a disk after errors, and as a sandbox shows a folder in which others write.
+TEST_F(TranscriptStoreTests, IsReadWhereNothingCanBeWritten) {
+    TranscriptStore(path).createMeeting("A", {1});
+    platform::Stream<bool> requests, answers;
+    std::thread outside([&] {
+        std::unique_ptr<TranscriptStore> writer;
+        for (bool stays = false; requests.next(); stays = !stays) {
+            if (!writer) writer = std::make_unique<TranscriptStore>(path);
+            writer->createMeeting("A", {1});
+            if (!stays) writer.reset();
+            answers.push(true);
+        }
+    });
+    test::apart(CLONE_NEWNS, [&] {
+        test::makeReadOnly(folder.path());
+        EXPECT_TRUE(TranscriptStore::exists(path));
+        TranscriptStore store(path), reader(path, true);
+        EXPECT_EQ(failure([&] { store.createMeeting("B", {1}); }), "Database opened read-only");
+        for (std::size_t count = 1; count < 6; ++count) {
+            EXPECT_EQ(store.meetings(-1).size(), count);
+            EXPECT_EQ(reader.meetings(-1).size(), count);
+            requests.push(true);
+            answers.next();
+        }
+    });
+    requests.finish();
+    outside.join();
 }
 
 TEST_F(TranscriptStoreTests, KeepsMeetings) {

@@ -1,5 +1,7 @@
 #include "lavena_cli/Arguments.h"
 
+#include "lavena_cli/Session.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -8,22 +10,41 @@ namespace lavena::cli {
 Arguments::Arguments(std::vector<std::string> words) : words_(std::move(words)) {}
 
 std::optional<std::string> Arguments::option(std::string_view name) {
-    const auto found = std::ranges::find(words_, name);
-    if (words_.end() - found < 2) return std::nullopt;
-    std::string value = std::move(found[1]);
-    words_.erase(found, found + 2);
+    std::optional<std::string> value;
+    auto found = std::ranges::find(words_, name);
+    while (words_.end() - found >= 2) {
+        if (!value) value = std::move(found[1]);
+        found = std::find(words_.erase(found, found + 2), words_.end(), name);
+    }
     return value;
 }
 
-bool Arguments::has(std::string_view flag) const { return std::ranges::count(words_, flag) > 0; }
+bool Arguments::flag(std::string_view name) { return std::erase(words_, name) > 0; }
 
 std::optional<std::string> Arguments::first() const {
     return words_.empty() ? std::nullopt : std::optional(words_.front());
 }
 
-std::optional<std::string> Arguments::firstWithoutDashes() const {
+std::optional<std::string> Arguments::subject() {
+    std::optional<std::string> subject;
     const auto found = std::ranges::find_if(words_, [](const auto& word) { return !word.starts_with("--"); });
-    return found == words_.end() ? std::nullopt : std::optional(*found);
+    if (found != words_.end()) {
+        subject = std::move(*found);
+        words_.erase(found);
+    }
+    refuseRest();
+    return subject;
+}
+
+void Arguments::refuseRest() {
+    if (words_.empty()) return;
+    const auto isOption = [](const std::string& word) {
+        return word.starts_with("-") || word.starts_with("–"); // as a word processor writes it
+    };
+    if (const auto unknown = std::ranges::find_if(words_, isOption); unknown != words_.end())
+        throw CommandError("nieznana opcja albo brak jej wartości: " + *unknown);
+    throw CommandError("za dużo słów: " + words_.front() +
+                       " (podaj jeden plik albo jedno pytanie, w cudzysłowie)");
 }
 
 } // namespace lavena::cli

@@ -7,17 +7,21 @@
 
 namespace lavena::cli {
 
-/// The words behind the command. Options are taken out as they are read; flags and the rest stay.
+/// The words behind the command. Each is taken out as the command asks for it, its subject last: what is left
+/// then is misspelt or meant for another command, and refused.
 class Arguments {
 public:
     explicit Arguments(std::vector<std::string> words);
 
-    /// The word behind the first one of that name. When nothing follows, both stay and there is no value.
+    /// The word behind that name; of several the first one counts. A name that nothing follows stays.
     std::optional<std::string> option(std::string_view name);
-    bool has(std::string_view flag) const;
+    bool flag(std::string_view name);
+
     std::optional<std::string> first() const;
-    std::optional<std::string> firstWithoutDashes() const; ///< that doesn't begin with "--"
-    const std::vector<std::string>& words() const { return words_; }
+    /// The file or the question that the command is for. Throws CommandError like `refuseRest`.
+    std::optional<std::string> subject();
+    /// Throws CommandError for a word that nobody asked for.
+    void refuseRest();
 
 private:
     std::vector<std::string> words_;

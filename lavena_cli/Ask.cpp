@@ -73,12 +73,7 @@ void ask(Session& session) {
         throw CommandError("podaj pytanie\n\n" + usage());
     const auto engine = arguments.option("--engine").value_or("claude-code");
     const auto meetingId = arguments.option("--meeting");
-    for (const char* name : {"--engine", "--meeting", "--model"})
-        while (arguments.option(name)) continue; // of an option given again the first one counts
-    // A mistyped "--meeting" must not send the latest meeting instead.
-    if (arguments.words().size() > 1)
-        throw CommandError("nieznana opcja albo brak jej wartości: " + arguments.words()[1] +
-                           " (pytanie z kilku słów podaj w cudzysłowie)");
+    arguments.subject(); // a mistyped "--meeting" must not send the latest meeting instead
     const Program program = findProgram(engine);
     const auto store = openDatabase(LavenaPaths::databasePath());
     const Meeting meeting = findMeeting(*store, meetingId);

@@ -70,7 +70,9 @@ std::string describe(const std::vector<AudioClientActivity>& activities) {
 }
 
 void audioApps(Session& session) {
-    if (session.arguments.has("--watch")) return watch();
+    const bool watches = session.arguments.flag("--watch");
+    session.arguments.refuseRest();
+    if (watches) return watch();
     platform::streams::writeOutput(describe(AudioActivityMonitor::snapshot()) + "\n");
 }
 

@@ -36,7 +36,7 @@ bool haveSameWords(std::string_view a, std::string_view b) {
 } // namespace
 
 void compareWords(Session& session) {
-    const auto file = session.arguments.firstWithoutDashes();
+    const auto file = session.arguments.subject();
     if (!file) throw CommandError("podaj plik audio");
     const auto recording = AudioFileReader::samples(platform::files::expandingTilde(*file));
     session.prepareTranscriber();

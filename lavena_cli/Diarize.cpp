@@ -121,9 +121,9 @@ void diarize(Session& session) {
     const auto speakers = speakerCount(arguments.option("--speakers"));
     const auto threshold = clusteringThreshold(arguments.option("--threshold"));
     const auto referenceFile = arguments.option("--reference");
-    const bool withText = arguments.has("--transcribe");
+    const bool withText = arguments.flag("--transcribe"), withWords = arguments.flag("--words");
 
-    std::vector<float> recording = readRecording(arguments.firstWithoutDashes());
+    std::vector<float> recording = readRecording(arguments.subject());
     const double length = duration(recording.size());
     std::vector<Utterance> spoken;
     if (withText || referenceFile) spoken = utterances(recording);
@@ -161,7 +161,7 @@ void diarize(Session& session) {
     if (!reference) throw CommandError("nie mogę odczytać " + *referenceFile);
     const auto score = DiarizationScore::compute(*reference, turns, scoreStep);
     writeErrors(summary + comparison(*reference, score, turns, spoken));
-    if (arguments.has("--words")) reportWords(session, *reference, score, turns, spoken, length);
+    if (withWords) reportWords(session, *reference, score, turns, spoken, length);
 }
 
 } // namespace lavena::cli

@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 void lavena::cli::downloadModel(Session& session) {
+    session.arguments.refuseRest();
     const Stopwatch stopwatch;
     session.prepareTranscriber();
     platform::streams::writeOutput(fmt::format("OK w {:.1f} s\n", stopwatch.seconds()));

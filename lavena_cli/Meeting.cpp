@@ -179,8 +179,8 @@ std::string comparison(const std::vector<Segment>& segments, const MeetingSpeake
 
 void meeting(Session& session) {
     const auto referenceFile = session.arguments.option("--reference");
-    const bool withSpeakers = !session.arguments.has("--no-speakers");
-    std::vector<float> recording = readRecording(session.arguments.firstWithoutDashes());
+    const bool withSpeakers = !session.arguments.flag("--no-speakers");
+    std::vector<float> recording = readRecording(session.arguments.subject());
     const double length = duration(recording.size());
     const auto reference = referenceFile ? readReference(*referenceFile) : std::nullopt;
     if (referenceFile && !reference)

@@ -12,7 +12,7 @@
 #include <algorithm>
 
 void lavena::cli::transcribe(Session& session) {
-    const auto recording = readRecording(session.arguments.first());
+    const auto recording = readRecording(session.arguments.subject());
     const double length = duration(recording.size());
     const Stopwatch preparation;
     session.prepareTranscriber();

@@ -1,10 +1,10 @@
 #include "Tests/lavena_cli/Program.h"
 #include "lavena_cli/Arguments.h"
 #include "lavena_cli/CommandLine.h"
+#include "lavena_cli/Session.h"
 
 #include <gmock/gmock.h>
 
-using testing::ElementsAre;
 using testing::EndsWith;
 using testing::IsEmpty;
 using testing::MatchesRegex;
@@ -12,13 +12,31 @@ using testing::StartsWith;
 
 namespace {
 
-TEST(CommandLineTests, TakesOptionsOutAndLeavesTheRest) {
-    lavena::cli::Arguments arguments({"--model", "a", "x.wav", "--model", "b", "--watch", "--model"});
-    EXPECT_EQ(arguments.option("--model"), "a");
-    EXPECT_EQ(arguments.first(), "x.wav");
-    EXPECT_EQ(arguments.option("--model"), "b");
-    EXPECT_EQ(arguments.option("--model"), std::nullopt);
-    EXPECT_THAT(arguments.words(), ElementsAre("x.wav", "--watch", "--model"));
+TEST(CommandLineTests, TakesOptionsOutAndRefusesTheRest) {
+    using Words = std::vector<std::string>;
+    const auto outcome = [](Words words) -> std::string {
+        lavena::cli::Arguments arguments(std::move(words));
+        EXPECT_EQ(arguments.option("--model").value_or("a"), "a");
+        EXPECT_EQ(arguments.option("--model"), std::nullopt);
+        arguments.flag("--watch");
+        try {
+            return arguments.subject().value_or("none");
+        } catch (const lavena::cli::CommandError& error) {
+            return error.what();
+        }
+    };
+    const std::string unknown = "nieznana opcja albo brak jej wartości: ";
+    const std::pair<Words, std::string> cases[] = {
+        {{"--model", "a", "--watch", "x.wav", "--model", "b", "--watch"}, "x.wav"},
+        {{"--watch"}, "none"},
+        {{"--modl", "a", "x.wav"}, unknown + "--modl"},
+        {{"x.wav", "--model=a"}, unknown + "--model=a"},
+        {{"x.wav", "--model"}, unknown + "--model"},
+        {{"x.wav", "–model", "a"}, unknown + "–model"},
+        {{"x.wav", "y.wav", "z.wav"},
+         "za dużo słów: y.wav (podaj jeden plik albo jedno pytanie, w cudzysłowie)"},
+    };
+    for (const auto& [words, expected] : cases) EXPECT_EQ(outcome(words), expected);
 }
 
 TEST(CommandLineTests, EndsWithTheRightStatusAndText) {
@@ -41,14 +59,14 @@ TEST(CommandLineTests, EndsWithTheRightStatusAndText) {
         {{"Transcribe"}, 1, usage, ""},
         {{"transcribe", "--model", "small"}, 1, "", "lavena-cli: podaj plik audio\n\n" + usage},
         {{"meeting", "--no-speakers"}, 1, "", "lavena-cli: podaj plik audio\n\n" + usage},
-        {{"compare-words", "--x"}, 1, "", "lavena-cli: podaj plik audio\n"},
-        // Only "transcribe" takes a file that begins so.
-        {{"transcribe", "--x"}, 1, "", "lavena-cli: nie mogę odczytać --x: "},
+        {{"compare-words"}, 1, "", "lavena-cli: podaj plik audio\n"},
         {{"meeting", "~/none.wav"}, 1, "", "lavena-cli: nie mogę odczytać ~/none.wav: "},
         {{"meeting", program.home.path()},
          1,
          "",
          "lavena-cli: nie mogę odczytać " + program.home.path().string()},
+        {{"download-model", "small"}, 1, "", "lavena-cli: za dużo słów: small"},
+        {{"audio-apps", "--wach"}, 1, "", "lavena-cli: nieznana opcja albo brak jej wartości: --wach\n"},
         {{"transcribe", "~/text.wav"}, 1, "", "lavena-cli: nie mogę odczytać ~/text.wav: "},
     };
     for (const auto& each : cases) {

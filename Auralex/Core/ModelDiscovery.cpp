@@ -21,12 +21,16 @@ namespace {
 
 constexpr const char* revision = "main";
 
-HubApi hubFor(const ModelRepository& repository) {
+/// Where a model is here already, nobody wants to wait for a hub that says nothing.
+constexpr double secondsForUpdates = 5;
+
+HubApi hubFor(const ModelRepository& repository, double silenceSeconds = 60) {
     return HubApi({.downloadBase = repository.downloadBase,
                    .hfToken = repository.token,
                    .endpoint = repository.endpoint,
                    .useBackgroundSession = repository.useBackgroundSession,
-                   .provesFiles = repository.provesFiles});
+                   .provesFiles = repository.provesFiles,
+                   .silenceSeconds = silenceSeconds});
 }
 
 /// The folders at the top of the repository that hold a match.
@@ -128,8 +132,12 @@ ModelSupportConfig Auralex::fetchModelSupportConfig(const ModelRepository& repos
 
 platform::Path Auralex::download(const std::string& variant, const ModelRepository& repository,
                                  const ProgressCallback& progressCallback) {
-    const HubApi hub = hubFor(repository);
+    HubApi hub = hubFor(repository);
     const HubApi::Repo repo{repository.id};
+    // Where the hub can't be asked, or nothing can be written, the model that is here has to do.
+    const Match local = repository.provesFiles ? Match() : foldersOf(variant, hub, repo, mirroredFolders);
+    const bool isHere = local.folders.size() == 1;
+    if (isHere) hub = hubFor(repository, secondsForUpdates);
     try {
         const Match match = foldersOf(variant, hub, repo, publishedFolders);
         if (match.folders.size() != 1)
@@ -150,10 +158,7 @@ platform::Path Auralex::download(const std::string& variant, const ModelReposito
         const bool isOfTheHub = dynamic_cast<const platform::Error*>(&error) &&
                                 !dynamic_cast<const platform::CancellationError*>(&error) &&
                                 !dynamic_cast<const WhisperError*>(&error);
-        if (!isOfTheHub || repository.provesFiles) throw;
-        // Where the hub can't be asked, or nothing can be written, the model that is here has to do.
-        const Match local = foldersOf(variant, hub, repo, mirroredFolders);
-        if (local.folders.size() != 1) throw;
+        if (!isOfTheHub || !isHere) throw;
         return hub.localRepoLocation(repo) / *local.folders.begin();
     }
 }

@@ -47,13 +47,6 @@ bool matchesAny(std::string_view name, const std::vector<std::string>& globs) {
     return std::any_of(globs.begin(), globs.end(), [&](const auto& glob) { return matchesGlob(name, glob); });
 }
 
-HttpRequest request(const std::string& method, const std::string& url, const std::string& token) {
-    constexpr std::uint64_t longestList = 16 << 20; // parsed, it takes forty times as much
-    HttpRequest request{.url = url, .method = method, .maximumBodyBytes = longestList};
-    if (!token.empty()) request.headers.set("Authorization", "Bearer " + token);
-    return request;
-}
-
 /// Asks again while the hub is busy: among the many requests of a snapshot that happens.
 HttpResponse send(const HttpRequest& request) {
     constexpr double longestWait = 4;
@@ -129,6 +122,27 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
     }
 }
 
+/// Gives the new files of a folder their places. An update that breaks off before has changed nothing there;
+/// a program that is killed meanwhile leaves the folder's mark. `names` are the files that were asked for.
+void takePlaces(const std::vector<HubFileDownloader::Arrival>& arrivals, const Path& repository,
+                const std::string& folder, std::set<std::string> names,
+                const std::vector<std::string>& globs) {
+    std::set<std::string> awaited;
+    if (files::isFolder(repository / folder)) awaited = mirror::awaitedFiles(repository, folder);
+    if (!arrivals.empty()) awaited.merge(names);
+    if (!awaited.empty()) mirror::setAwaitedFiles(repository, folder, awaited);
+    for (const auto& arrival : arrivals) {
+        files::createFolder(arrival.place.parent_path());
+        files::replace(arrival.file, arrival.place);
+    }
+    if (!awaited.empty()) {
+        std::erase_if(awaited, [&](const auto& name) { return globs.empty() || matchesAny(name, globs); });
+        mirror::setAwaitedFiles(repository, folder, awaited);
+    }
+    for (const auto& arrival : arrivals)
+        mirror::writeDownloadMetadata(arrival.commitHash, arrival.etag, arrival.record);
+}
+
 } // namespace
 
 std::string HubApi::name(RepoType type) {
@@ -170,7 +184,8 @@ HubApi::HubApi(const HubSettings& settings)
       hfToken_(settings.hfToken ? *settings.hfToken : tokenFromEnvironment()),
       endpoint_(settings.endpoint ? *settings.endpoint : environment::get("HF_ENDPOINT").value_or(publicHub)),
       useOfflineMode_(settings.useOfflineMode),
-      provesFiles_(settings.provesFiles) {
+      provesFiles_(settings.provesFiles),
+      silenceSeconds_(settings.silenceSeconds) {
     if (environment::get("CI_DISABLE_NETWORK_MONITOR") == "1") // not on standard output: it is for results
         std::fputs(settings.hfToken || !hfToken_.empty() ? "✅ got token\n" : "🔴 NO TOKEN **\n", stderr);
 }
@@ -187,9 +202,17 @@ std::string HubApi::address(const std::string& path, const std::string& revision
 
 Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / name(repo.type) / repo.id; }
 
+HttpRequest HubApi::request(const std::string& method, const std::string& url) const {
+    constexpr std::uint64_t longestList = 16 << 20; // parsed, it takes forty times as much
+    HttpRequest request{
+        .url = url, .method = method, .silenceSeconds = silenceSeconds_, .maximumBodyBytes = longestList};
+    if (!hfToken_.empty()) request.headers.set("Authorization", "Bearer " + hfToken_);
+    return request;
+}
+
 std::string HubApi::httpGet(const std::string& url) const {
     try {
-        auto response = send(request("GET", url, hfToken_));
+        auto response = send(request("GET", url));
         requireStatus(response, url, 299);
         return std::move(response.body);
     } catch (const HttpError& error) {
@@ -200,7 +223,7 @@ std::string HubApi::httpGet(const std::string& url) const {
 }
 
 HttpResponse HubApi::httpHead(const std::string& url) const {
-    HttpRequest head = request("HEAD", url, hfToken_);
+    HttpRequest head = request("HEAD", url);
     head.redirects = HttpRequest::Redirects::handBack;
     head.headers.set("Accept-Encoding", "identity");
     for (int redirects = 0; redirects <= mostRedirects; ++redirects) {
@@ -240,7 +263,9 @@ std::vector<std::string> HubApi::getFilenames(const Repo& repo, const std::strin
 Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs,
                       const ProgressHandler& progressHandler) const {
     const Path repository = localRepoLocation(repo);
-    if (useOfflineMode_ ? *useOfflineMode_ : shouldUseOfflineMode()) {
+    // A hub of one's own may stand on this machine or in its network, and a proxy may lead to the public one.
+    const bool mayBeNear = endpoint_ != publicHub || platform::hasProxy(endpoint_);
+    if (useOfflineMode_.value_or(!mayBeNear && shouldUseOfflineMode())) {
         verifyMirror(repository, globs);
         return repository;
     }
@@ -293,21 +318,14 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
         }
         if (hasWaited && list(repo, revision, globs).commit != listing.commit) return false;
 
-        std::set<std::string> awaited;
-        if (files::isFolder(repository / top)) awaited = mirror::awaitedFiles(repository, top);
+        std::vector<HubFileDownloader::Arrival> arrivals;
+        std::set<std::string> inFolder;
         for (const std::string& name : listing.names) {
             if (topOf(name) != top) continue;
+            if (name != top) inFolder.insert(name);
             platform::Progress file(100);
             overall.addChild(file, 1);
-            HubFileDownloader download = downloader(name);
-            if (name != top)
-                download.beforeTransfer = [&] {
-                    if (awaited.contains(name)) return;
-                    for (const std::string& other : listing.names)
-                        if (topOf(other) == top) awaited.insert(other);
-                    mirror::setAwaitedFiles(repository, top, awaited);
-                };
-            download.download([&](double fraction, std::optional<double> speed) {
+            auto arrival = downloader(name).fetch([&](double fraction, std::optional<double> speed) {
                 file.setCompletedUnits(std::int64_t(fraction * 100));
                 if (speed) {
                     file.setThroughput(speed);
@@ -316,12 +334,12 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
                 if (lock) lock->report(overall.fractionCompleted());
                 tell();
             });
+            if (arrival) arrivals.push_back(*std::move(arrival));
             platform::checkCancellation();
             file.setCompletedUnits(100);
         }
-        if (awaited.empty()) continue;
-        std::erase_if(awaited, [&](const auto& name) { return globs.empty() || matchesAny(name, globs); });
-        mirror::setAwaitedFiles(repository, top, awaited);
+
+        takePlaces(arrivals, repository, top, std::move(inFolder), globs);
     }
     tell();
     return true;

@@ -12,6 +12,7 @@
 namespace platform {
 class Json;
 class Progress;
+struct HttpRequest;
 struct HttpResponse;
 } // namespace platform
 
@@ -26,11 +27,13 @@ struct HubSettings {
     std::optional<std::string> endpoint = {};
     /// Kept for callers; a transfer never outlives its program here.
     bool useBackgroundSession = false;
-    /// Else each snapshot asks whether there is a network.
+    /// Else each snapshot asks whether there is a network, unless the hub may be reached without one.
     std::optional<bool> useOfflineMode = {};
     /// For a model that can't be loaded: snapshots read the files that are there, where they else trust their
     /// records, and fetch those that are not the hub's.
     bool provesFiles = false;
+    /// How long the hub may say nothing before it counts as gone.
+    double silenceSeconds = 60;
 };
 
 /// The model hub and its mirror on this computer. Settings never change after construction; any thread.
@@ -70,9 +73,9 @@ public:
     using ProgressHandler = std::function<void(const platform::Progress&)>;
 
     /// Brings the files that match any of the globs (all files without globs) into the mirror and returns the
-    /// repository's folder there. Without a network it proves instead that the mirror has them, whole. Throws
-    /// HubClientError, EnvironmentError, platform::HttpError, platform::FileError and
-    /// platform::CancellationError.
+    /// repository's folder there. The old files of a folder stay until all its new ones are here. Without a
+    /// network it proves instead that the mirror has them, whole. Throws HubClientError, EnvironmentError,
+    /// platform::HttpError, platform::FileError and platform::CancellationError.
     platform::Path snapshot(const Repo& repo, const std::string& revision = "main",
                             const std::vector<std::string>& globs = {},
                             const ProgressHandler& progressHandler = {}) const;
@@ -100,12 +103,14 @@ private:
     bool fetchMatches(const Repo& repo, const std::string& revision, const std::vector<std::string>& globs,
                       const ProgressHandler& report) const;
     std::string httpGet(const std::string& url) const;
+    platform::HttpRequest request(const std::string& method, const std::string& url) const;
 
     platform::Path downloadBase_;
     std::string hfToken_;
     std::string endpoint_;
     std::optional<bool> useOfflineMode_;
     bool provesFiles_;
+    double silenceSeconds_;
 };
 
 } // namespace tensyl

@@ -26,15 +26,16 @@ std::string normalizeEtag(std::string_view etag) {
     return std::string(etag);
 }
 
-/// Of versions that nobody will ask for any more.
-void removeParts(const Path& file) {
+/// Of other versions, for which nobody will ask any more.
+void removeOtherParts(const Path& file, const Path& arrived) {
     const std::string start = file.filename().string() + ".";
     for (const Path& entry : files::list(file.parent_path())) {
         const std::string name = entry.filename().string();
         if (!name.starts_with(start) || !name.ends_with(incompleteSuffix)) continue;
         const std::string tag =
             name.substr(start.size(), name.size() - start.size() - incompleteSuffix.size());
-        if (tag.find('.') == tag.npos) files::remove(entry); // else it may be a part of "<file>.more"
+        if (entry != arrived && tag.find('.') == tag.npos) // else it may be a part of "<file>.more"
+            files::remove(entry);
     }
 }
 
@@ -72,7 +73,8 @@ Path HubFileDownloader::destination() const {
     return *place;
 }
 
-Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHandler) const {
+std::optional<HubFileDownloader::Arrival>
+HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) const {
     const Path repository = hub.localRepoLocation(repo), place = destination();
     const Path record = mirror::recordFile(repository, relativeFilename);
 
@@ -86,10 +88,10 @@ Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHand
         const bool isUntouched = info->modified - local->timestamp < 1;
         if (remote.commitHash == local->commitHash && mirror::isCommitHash(local->commitHash) &&
             (isUntouched || !remote.etag))
-            return place;
+            return std::nullopt;
         if (isUntouched && local->etag == remote.etag && remote.commitHash) {
             mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
-            return place;
+            return std::nullopt;
         }
     }
     if (!remote.commitHash || !remote.etag || !remote.size || remote.location.empty())
@@ -103,23 +105,24 @@ Path HubFileDownloader::download(const Downloader::ProgressHandler& progressHand
                platform::ContentID{platform::ContentID::Kind::gitBlob, *remote.etag}.isOf(
                    place, platform::checkCancellation);
     };
-    if (!info || !isProven()) {
-        if (beforeTransfer) beforeTransfer();
-        const Path part = mirror::metadataFolder(repository) / relativeFilename;
-        const std::string tag = platform::text::replacing(*remote.etag, "/", "%2F");
-        Downloader{
-            .source = source(),
-            .destination = place,
-            .incompleteDestination = part.string() + "." + tag + std::string(incompleteSuffix),
-            .authToken = hub.hfToken(),
-            .expectedSize = remote.size,
-            .sha256 = isHash ? remote.etag : std::nullopt,
-        }
-            .download(progressHandler);
-        removeParts(part);
+    if (info && isProven()) {
+        mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
+        return std::nullopt;
     }
-    mirror::writeDownloadMetadata(*remote.commitHash, *remote.etag, record);
-    return place;
+    const Path parts = mirror::metadataFolder(repository) / relativeFilename;
+    const std::string tag = platform::text::replacing(*remote.etag, "/", "%2F");
+    const Path part = parts.string() + "." + tag + std::string(incompleteSuffix);
+    Downloader{
+        .source = source(),
+        .destination = part,
+        .incompleteDestination = part,
+        .authToken = hub.hfToken(),
+        .expectedSize = remote.size,
+        .sha256 = isHash ? remote.etag : std::nullopt,
+    }
+        .download(progressHandler);
+    removeOtherParts(parts, part);
+    return Arrival{part, place, record, *remote.commitHash, *remote.etag};
 }
 
 } // namespace tensyl

@@ -20,22 +20,27 @@ struct FileMetadata {
     static FileMetadata of(const platform::HttpResponse& response);
 };
 
-/// Brings one file of a repository into the mirror, unless the copy there is current. One task or program at
-/// a time may do that.
+/// Brings one file of a repository beside the mirror, unless the copy there is current. One task or program
+/// at a time may do that.
 struct HubFileDownloader {
     const HubApi& hub;
     HubApi::Repo repo;
     std::string revision;
     std::string relativeFilename; ///< with "/" between folders
-    std::function<void()> beforeTransfer = {};
 
     /// The address that serves the file.
     std::string source() const;
     /// Its place in the mirror. Throws EnvironmentError for a name that leads out of it.
     platform::Path destination() const;
-    /// Returns the file's place. Throws like `HubApi::snapshot`. Without a transfer the handler is not
-    /// called.
-    platform::Path download(const Downloader::ProgressHandler& progressHandler) const;
+
+    /// A file that is whole, and what its record will say. Until it takes its place the old one stays.
+    struct Arrival {
+        platform::Path file, place, record;
+        std::string commitHash, etag;
+    };
+    /// Nothing when the copy in the mirror is current; the handler is not called then. Throws like
+    /// `HubApi::snapshot`.
+    std::optional<Arrival> fetch(const Downloader::ProgressHandler& progressHandler) const;
 };
 
 } // namespace tensyl

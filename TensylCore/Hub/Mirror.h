@@ -29,8 +29,8 @@ std::optional<LocalDownloadFileMetadata> readDownloadMetadata(const platform::Pa
 void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, const platform::Path& record);
 
 /// The files for which a folder at the top of the repository still waits, by their paths in the repository.
-/// From before its first transfer to after the last one such a folder has the mark ".incomplete" in it, which
-/// outlasts the program: only one without it is whole.
+/// While its new files take their places such a folder has the mark ".incomplete" in it, which outlasts the
+/// program: only one without it is whole.
 std::set<std::string> awaitedFiles(const platform::Path& repository, const std::string& folder);
 void setAwaitedFiles(const platform::Path& repository, const std::string& folder,
                      const std::set<std::string>& files);

@@ -1,14 +1,8 @@
 #include "Tests/Support/ModelHub.h"
 
 #include "Platform/System/Digest.h"
-#include "Platform/System/Environment.h"
 
 namespace test {
-
-namespace environment = platform::environment;
-
-ModelHub::ModelHub() { environment::set("CI_DISABLE_NETWORK_MONITOR", "1"); }
-ModelHub::~ModelHub() { environment::set("CI_DISABLE_NETWORK_MONITOR", std::nullopt); }
 
 void ModelHub::add(const std::string& repository, const std::map<std::string, std::string>& files,
                    const std::string& commit, const std::string& revision) {

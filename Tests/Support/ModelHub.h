@@ -8,13 +8,9 @@
 namespace test {
 
 /// A model hub on this machine, as the hub clients see the public one: it lists repositories, describes
-/// files, and sends those who want the content on to another server. While it lives, the client counts as
-/// online whatever the network.
+/// files, and sends those who want the content on to another server.
 class ModelHub {
 public:
-    ModelHub();
-    ~ModelHub();
-
     /// Publishes a repository of models: contents by path. Other commits of it stay, the revision moves on.
     void add(const std::string& repository, const std::map<std::string, std::string>& files,
              const std::string& commit = std::string(40, 'a'), const std::string& revision = "main");

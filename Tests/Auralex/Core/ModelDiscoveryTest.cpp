@@ -2,7 +2,7 @@
 #include "Auralex/Models/WhisperError.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
-#include "TensylCore/Hub/HubErrors.h"
+#include "TensylCore/Hub/HubApi.h"
 #include "Tests/Auralex/LogRecorder.h"
 #include "Tests/Support/ModelHub.h"
 
@@ -102,9 +102,13 @@ TEST_F(ModelDiscoveryTest, WithoutTheHubTheModelThatIsHereHasToDo) {
                {.body = R"({"siblings":[{"rfilename":"openai_whisper-base/a"}]})"});
     EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only a list";
 
-    hub.hub.otherwise([](auto&) { return test::HttpServer::Answer{.stallAfter = 0, .withoutHead = true}; });
+    hub.hub.on("/api/models/" + id + "/revision/main", {.stallAfter = 0, .withoutHead = true});
+    const double start = platform::clocks::steadySeconds();
+    EXPECT_EQ(Auralex::download("base", repository()), mirror / "openai_whisper-base") << "only silence";
+    EXPECT_LT(platform::clocks::steadySeconds() - start, tensyl::HubSettings().silenceSeconds / 2);
+    const std::size_t asked = hub.hub.requests().size();
     const platform::Task<platform::Path> task([&] { return Auralex::download("base", repository()); });
-    ASSERT_TRUE(hub.hub.waitForRequests(4));
+    ASSERT_TRUE(hub.hub.waitForRequests(asked + 1));
     task.cancel();
     EXPECT_THROW(task.value(), platform::CancellationError);
 }

@@ -10,6 +10,8 @@
 #include "TensylCore/Hub/HubFileDownloader.h"
 #include "TensylCore/Hub/Mirror.h"
 #include "TensylCore/Hub/NetworkState.h"
+#include "Tests/Support/Apart.h"
+#include "Tests/Support/Environment.h"
 #include "Tests/Support/ModelHub.h"
 
 #include <gmock/gmock.h>
@@ -142,19 +144,38 @@ TEST_F(HubApiTest, ProgramsMayMirrorTheSameRepositoryAtOnce) {
     EXPECT_EQ(server.content.requests().size(), 2u);
 }
 
-TEST_F(HubApiTest, AFolderIsIncompleteUntilItsLastFileIsThere) {
-    server.add("owner/name", {{"model/a", "a"}, {"model/b", "abcdef"}, {"tokenizer.json", "{}"}});
-    const std::string hash = platform::Digest::hex(platform::Digest::Kind::sha256, "abcdef");
-    server.content.on("/" + hash, {.body = "abcdef", .stallAfter = 3});
-    platform::Task<Path> large([&] { return client().snapshot(repo, "main", {"model/*"}); });
-    ASSERT_TRUE(server.content.waitForRequests(2));
+TEST_F(HubApiTest, AFolderChangesWhenAllItsNewFilesAreThere) {
+    const std::map<std::string, std::string> first{{"model/a", "a1"}, {"model/b", "b1"}},
+        second{{"model/a", "a2"}, {"model/b", "abcdef"}, {"tokenizer.json", "{}"}};
+    const auto contents = [&] {
+        return files::read(inMirror("model/a")) + " " + files::read(inMirror("model/b"));
+    };
+    server.add("owner/name", first, commit);
+    client().snapshot(repo);
+    server.add("owner/name", second, otherCommit);
+    const std::string large = "/" + platform::Digest::hex(platform::Digest::Kind::sha256, "abcdef");
+    server.content.on(large, {.body = "abcdef", .stallAfter = 3});
+    platform::Task<Path> update([&] { return client().snapshot(repo, "main", {"model/*"}); });
+    ASSERT_TRUE(server.content.waitForRequests(4));
     client().snapshot(repo, "main", {"tokenizer.json"}); // doesn't wait for somebody's model
-    large.cancel();
-    large.wait();
-    EXPECT_THAT(mirror::awaitedFiles(inMirror(""), "model"), ElementsAre("model/a", "model/b"));
-    EXPECT_EQ(offlineFailure({"model/*"}), "Offline mode error: Metadata not available for a");
+    update.cancel();
+    update.wait();
+    EXPECT_EQ(contents(), "a1 b1");
+    EXPECT_EQ(offlineFailure(), "");
 
-    server.content.on("/" + hash, {.body = "abcdef"});
+    server.content.on(large, {.body = "abcdef"});
+    client().snapshot(repo);
+    EXPECT_EQ(contents(), "a2 abcdef");
+    EXPECT_EQ(offlineFailure(), "");
+    EXPECT_EQ(server.content.requests().size(), 6u) << "what had arrived is kept";
+}
+
+TEST_F(HubApiTest, AFolderIsIncompleteUntilItsLastFileIsThere) {
+    // As a program leaves it that is killed while the new files take their places.
+    server.add("owner/name", {{"model/a", "a"}, {"model/b", "b"}});
+    client().snapshot(repo);
+    mirror::setAwaitedFiles(inMirror(""), "model", {"model/a", "model/b"});
+    EXPECT_EQ(offlineFailure({"model/*"}), "Offline mode error: Metadata not available for a");
     client().snapshot(repo, "main", {"model/a"});
     EXPECT_THAT(mirror::awaitedFiles(inMirror(""), "model"), ElementsAre("model/b"));
     client().snapshot(repo);
@@ -278,6 +299,19 @@ TEST(NetworkState, OnlyExactlyOneSwitchesTheMonitorOff) {
         EXPECT_EQ(shouldUseOfflineMode(false), expected) << value.value_or("unset");
     }
     environment::set("CI_DISABLE_NETWORK_MONITOR", std::nullopt);
+}
+
+TEST_F(HubApiTest, OnlyThePublicHubNeedsAWayOut) {
+    test::apart(CLONE_NEWNET, [&] {
+        test::ModelHub near;
+        near.add("owner/name", {{"a", "content"}});
+        HubApi({.downloadBase = folder.path(), .endpoint = near.endpoint()}).snapshot(repo);
+        EXPECT_EQ(files::read(inMirror("a")), "content");
+        const HubApi far({.downloadBase = folder / "far"});
+        EXPECT_THROW(far.snapshot(repo), EnvironmentError) << "the mirror has to do";
+        const test::ScopedEnvironment proxy("https_proxy", near.endpoint());
+        EXPECT_THROW(far.snapshot(repo), HubClientError) << "asked";
+    });
 }
 
 TEST_F(HubApiTest, ListsEachMatchOnceAndWordsItsFailures) {

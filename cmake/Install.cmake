@@ -1,5 +1,5 @@
-# What an installed Lavena consists of: the three programs with what the desktop needs to know of them, and the
-# licences of others. `cpack` makes a Debian package of it.
+# What an installed Lavena consists of: the three programs with what the desktop and Debian need to know of them, and
+# the licences of others. `cpack` makes a Debian package of it.
 set(programs Lavena lavena-cli lavena-mcp)
 
 # In the build folder they lie as they will when installed, so that they find each other.
@@ -19,6 +19,26 @@ install(FILES ${notices} DESTINATION share/lavena)
 install(FILES Resources/desktop/local.lavena.Lavena.desktop DESTINATION share/applications)
 install(FILES Resources/desktop/local.lavena.Lavena.svg DESTINATION ${icons})
 
+# What Debian asks of every package, compressed as it asks.
+foreach(document doc/lavena/changelog man/man1/lavena.1 man/man1/lavena-cli.1 man/man1/lavena-mcp.1)
+  cmake_path(GET document PARENT_PATH folder)
+  cmake_path(GET document FILENAME name)
+  set(source ${CMAKE_SOURCE_DIR}/Resources/package/${name})
+  set(compressed ${CMAKE_BINARY_DIR}/share/${document}.gz)
+  file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/share/${folder})
+  execute_process(COMMAND gzip -9nc ${source} OUTPUT_FILE ${compressed} COMMAND_ERROR_IS_FATAL ANY)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
+  install(FILES ${compressed} DESTINATION share/${folder})
+endforeach()
+install(FILES ${notices} DESTINATION share/doc/lavena RENAME copyright)
+
+# The application's name, as one types it.
+file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+file(CREATE_LINK Lavena ${CMAKE_BINARY_DIR}/bin/lavena SYMBOLIC)
+file(CREATE_LINK lavena.1.gz ${CMAKE_BINARY_DIR}/share/man/man1/Lavena.1.gz SYMBOLIC)
+install(FILES ${CMAKE_BINARY_DIR}/bin/lavena DESTINATION bin)
+install(FILES ${CMAKE_BINARY_DIR}/share/man/man1/Lavena.1.gz DESTINATION share/man/man1)
+
 set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_NAME lavena)
 set(CPACK_PACKAGE_VENDOR Lavena)
@@ -32,5 +52,6 @@ set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_COMPRESSION_TYPE xz)
 set(CPACK_DEBIAN_PACKAGE_SECTION sound)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
-set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "pipewire-pulse | pulseaudio, qt6-translations-l10n")
+set(CPACK_DEBIAN_PACKAGE_RECOMMENDS
+  "pipewire-pulse | pulseaudio, qt6-translations-l10n, qt6-gtk-platformtheme, qt6-wayland")
 include(CPack)

@@ -2,6 +2,7 @@
 
 #include "Platform/Json/Json.h"
 #include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/Recognition/WordBoundary.h"
 
 #include <utility>
 
@@ -56,32 +57,35 @@ Json WordTiming::toJson() const {
     return Json::object({{"word", word}, {"startTime", startTime}, {"endTime", endTime}});
 }
 
-std::vector<WordTiming> buildWordTimings(std::span<const TokenTiming> tokens) {
-    std::vector<WordTiming> words;
-    WordTiming word;
+std::vector<WordOfTokens> wordsOfTokens(std::span<const TokenTiming> tokens) {
+    std::vector<WordOfTokens> words;
+    WordOfTokens word;
     const auto close = [&] {
-        word.word = platform::text::trimmed(word.word, platform::text::Space::blanks);
-        if (!word.word.empty()) words.push_back(std::move(word));
+        std::string& text = word.timing.word;
+        text = platform::text::trimmed(text, platform::text::Space::blanks);
+        if (!text.empty()) words.push_back(std::move(word));
+        word = {};
     };
-    for (const TokenTiming& token : tokens) {
-        std::string_view text = token.token;
-        if (text.empty() || text == "<blank>" || text == "<pad>") continue;
-        bool startsWord = word.word.empty();
-        for (const std::string_view mark : {"▁", " "})
-            if (text.starts_with(mark)) {
-                text.remove_prefix(mark.size());
-                startsWord = true;
-                break;
-            }
-        if (startsWord) {
+    for (int i = 0; i < int(tokens.size()); ++i) {
+        const TokenTiming& token = tokens[std::size_t(i)];
+        if (token.token.empty() || token.token == "<blank>" || token.token == "<pad>") continue;
+        // A mark alone leaves the word's start to what comes next.
+        if (isWordBoundary(token.token) || word.timing.word.empty()) {
             close();
-            word = {"", token.startTime, 0};
+            word.timing.startTime = token.startTime;
         }
-        word.word += text;
-        word.endTime = token.endTime;
+        word.timing.word += stripWordBoundaryPrefix(token.token);
+        word.timing.endTime = token.endTime;
+        word.tokens.push_back(i);
     }
     close();
     return words;
+}
+
+std::vector<WordTiming> buildWordTimings(std::span<const TokenTiming> tokens) {
+    std::vector<WordTiming> timings;
+    for (WordOfTokens& word : wordsOfTokens(tokens)) timings.push_back(std::move(word.timing));
+    return timings;
 }
 
 RescoringResult RescoringResult::fromJson(const Json& json) {

@@ -36,7 +36,13 @@ struct WordTiming {
     bool operator==(const WordTiming&) const = default;
 };
 
+/// A word and the places of its tokens in their list.
+struct WordOfTokens {
+    WordTiming timing;
+    std::vector<int> tokens;
+};
 /// Joins tokens into words, in their order. Empty ones, "<blank>" and "<pad>" are passed over.
+std::vector<WordOfTokens> wordsOfTokens(std::span<const TokenTiming> tokens);
 std::vector<WordTiming> buildWordTimings(std::span<const TokenTiming> tokens);
 
 /// Whether a word of a transcript gave way to a term of the user's vocabulary, and why.

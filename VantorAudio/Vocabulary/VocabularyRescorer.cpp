@@ -1,12 +1,11 @@
 #include "VantorAudio/Vocabulary/VocabularyRescorer.h"
 
 #include "Platform/Text/Characters.h"
-#include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Recognition/WordBoundary.h"
 #include "VantorAudio/Vocabulary/RescoringPass.h"
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <unordered_map>
 
 namespace vantor {
@@ -15,32 +14,19 @@ using Rescoring::TimedWord;
 
 std::vector<TimedWord> Rescoring::buildWordTimings(std::span<const TokenTiming> tokens) {
     std::vector<TimedWord> words;
-    std::optional<TimedWord> word;
-    int tokenCount = 0;
-    const auto finish = [&] {
-        if (!word) return;
-        word->word = platform::text::trimmed(word->word, platform::text::Space::blanks);
-        if (word->tokenRange->end - word->tokenRange->begin != tokenCount) word->tokenRange.reset();
-        word->minConfidence = finite(word->minConfidence);
-        if (!word->word.empty()) words.push_back(*std::move(word));
-        word.reset();
-    };
-    for (int i = 0; i < int(tokens.size()); ++i) {
-        const TokenTiming& token = tokens[std::size_t(i)];
-        if (token.token.empty() || token.token == "<blank>" || token.token == "<pad>") continue;
-        if (isWordBoundary(token.token)) finish();
-        if (!word || word->word.empty()) {
-            word = {"", token.startTime, token.endTime, IndexRange{i, i}, token.confidence};
-            tokenCount = 0;
+    for (WordOfTokens& word : wordsOfTokens(tokens)) {
+        const IndexRange range{word.tokens.front(), word.tokens.back() + 1};
+        float confidence = std::numeric_limits<float>::infinity();
+        for (const int index : word.tokens) {
+            const float next = tokens[std::size_t(index)].confidence;
+            // What is no number stays none, whatever comes after it.
+            if (!(next >= confidence) && !std::isnan(confidence)) confidence = next;
         }
-        word->word += stripWordBoundaryPrefix(token.token);
-        word->endTime = token.endTime;
-        word->tokenRange->end = i + 1;
-        ++tokenCount;
-        // Not a number stays one, whatever comes after it.
-        if (!(token.confidence >= *word->minConfidence)) word->minConfidence = token.confidence;
+        words.push_back(
+            {std::move(word.timing.word), word.timing.startTime, word.timing.endTime,
+             range.end - range.begin == int(word.tokens.size()) ? std::optional(range) : std::nullopt,
+             finite(std::optional(confidence))});
     }
-    finish();
     return words;
 }
 

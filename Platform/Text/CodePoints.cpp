@@ -1,6 +1,7 @@
 #include "Platform/Text/CodePoints.h"
 
 #include <unicode/uchar.h>
+#include <unicode/uscript.h>
 
 #include <cstdint>
 
@@ -31,5 +32,11 @@ bool isPunctuation(char32_t codePoint) { return isIn(codePoint, U_GC_P_MASK); }
 bool isSymbol(char32_t codePoint) { return isIn(codePoint, U_GC_S_MASK); }
 bool isAlphanumeric(char32_t codePoint) { return isIn(codePoint, U_GC_L_MASK | U_GC_M_MASK | U_GC_N_MASK); }
 bool isWhiteSpace(char32_t codePoint) { return u_isUWhiteSpace(static_cast<UChar32>(codePoint)); }
+
+bool isWrittenWithoutSpaces(char32_t codePoint) {
+    UErrorCode status = U_ZERO_ERROR;
+    const UScriptCode script = uscript_getScript(static_cast<UChar32>(codePoint), &status);
+    return U_SUCCESS(status) && uscript_breaksBetweenLetters(script);
+}
 
 } // namespace platform::codepoints

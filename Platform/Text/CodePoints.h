@@ -45,5 +45,7 @@ bool isSymbol(char32_t codePoint);      ///< S*
 /// Letters, marks and numbers.
 bool isAlphanumeric(char32_t codePoint);
 bool isWhiteSpace(char32_t codePoint); ///< the property White_Space
+/// Whether its script puts no spaces between words, as Japanese and Thai do.
+bool isWrittenWithoutSpaces(char32_t codePoint);
 
 } // namespace platform::codepoints

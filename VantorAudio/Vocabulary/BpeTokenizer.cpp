@@ -7,6 +7,7 @@
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vantor {
@@ -77,15 +78,24 @@ BpeTokenizer BpeTokenizer::load(const platform::Path& folder) {
     return tokenizer;
 }
 
-std::vector<int> BpeTokenizer::encode(std::string_view source, bool prependWordBoundary) const {
+std::vector<std::string> BpeTokenizer::pieces(std::string_view source, bool prependWordBoundary) const {
     if (source.empty()) return {};
     constexpr std::string_view boundary = ASRConstants::sentencePieceWordBoundary;
     const std::string letters = (prependWordBoundary ? std::string(boundary) : "") +
                                 text::replacing(text::nfkc(text::lowercased(source)), " ", boundary);
+    const std::vector<std::string_view> merged = mergePairs(text::characters(letters), ranks_);
+    return {merged.begin(), merged.end()};
+}
+
+std::vector<int> BpeTokenizer::encode(std::string_view source, bool prependWordBoundary) const {
     std::vector<int> ids;
-    for (const std::string_view piece : mergePairs(text::characters(letters), ranks_))
-        ids.push_back(idOf(std::string(piece)));
+    for (const std::string& piece : pieces(source, prependWordBoundary)) ids.push_back(idOf(piece));
     return ids;
+}
+
+bool BpeTokenizer::knows(std::string_view source) const {
+    return std::ranges::all_of(pieces(source, true),
+                               [&](const std::string& piece) { return vocab_.contains(piece); });
 }
 
 int BpeTokenizer::idOf(const std::string& piece) const {

@@ -28,9 +28,12 @@ public:
     /// Letter case doesn't count. Each space becomes the mark of a word's start; `prependWordBoundary` puts
     /// one in front of the text, too.
     std::vector<int> encode(std::string_view text, bool prependWordBoundary) const;
+    /// Whether there is a token for every piece of the text.
+    bool knows(std::string_view text) const;
 
 private:
     BpeTokenizer() = default;
+    std::vector<std::string> pieces(std::string_view text, bool prependWordBoundary) const;
     int idOf(const std::string& piece) const;
 
     std::unordered_map<std::string, int> vocab_; ///< added tokens go before the model's own

@@ -16,6 +16,15 @@ using Rescoring::wholeFrames;
 
 namespace {
 
+/// How much less likely a token is, on average, than what the model itself reads at its place. How likely
+/// that is depends on the model and the noise.
+float shortfall(const CtcDPAlgorithm::Match& match, std::span<const int> tokens, CtcRows logProbs) {
+    float best = 0;
+    for (int frame = match.startFrame; frame < match.endFrame; ++frame)
+        best += std::ranges::max(logProbs[std::size_t(frame)]);
+    return best / float(std::max(1, CtcDPAlgorithm::nonWildcardCount(tokens))) - match.score;
+}
+
 /// Whether the recogniser was certain of every word.
 bool isConfident(const CTCMatchCandidate& candidate, std::span<const Rescoring::TimedWord> words) {
     return !candidate.spanIndices.empty() && std::ranges::all_of(candidate.spanIndices, [&](int index) {
@@ -34,6 +43,31 @@ IndexRange sourceFrames(const CTCMatchCandidate& candidate, double frameDuration
 
 } // namespace
 
+VocabularyRescorer::Reading VocabularyRescorer::read(const std::string& phrase, double startTime,
+                                                     double endTime, const Comparison& comparison) const {
+    // Signs around the words may be unknown to the CTC model, or not heard by it: no fault of the words.
+    std::vector<std::string> bareWords;
+    for (const std::string_view word : VocabularyText::words(phrase))
+        bareWords.push_back(VocabularyText::withoutOuterPunctuation(word));
+    const auto& [logProbs, frameDuration, cbw, marginSeconds, minSimilarity] = comparison;
+    const int margin = wholeFrames(marginSeconds / frameDuration);
+    Reading best;
+    for (const std::string& text : {phrase, VocabularyText::joinedWords(bareWords)}) {
+        const std::vector<int> tokens = ctcTokenizer_.encode(text);
+        const auto match =
+            spotter_.ctcWordSpotConstrained(logProbs, tokens, wholeFrames(startTime / frameDuration) - margin,
+                                            wholeFrames(endTime / frameDuration) + margin);
+        best.score = std::max(best.score, match.score);
+        best.shortfall = std::min(best.shortfall, shortfall(match, tokens, logProbs));
+    }
+    return best;
+}
+
+bool VocabularyRescorer::isHeard(const Rescoring::TimedWord& word, const Comparison& comparison) const {
+    constexpr float most = 0.1f; // the model may split the word otherwise
+    return read(word.word, word.startTime, word.endTime, comparison).shortfall <= most;
+}
+
 CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& candidate,
                                                     std::span<const Rescoring::TimedWord> words,
                                                     const Rescoring::RecognizedVocabularySpans& recognized,
@@ -44,14 +78,17 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     const std::string replacement =
         VocabularyText::preservingPossessive(candidate.vocabTerm, candidate.originalPhrase);
 
+    // A possessive's ending is spoken, too.
+    const std::string spoken = candidate.spokenTerm + replacement.substr(candidate.vocabTerm.size());
+
     const auto look = [&](std::span<const int> tokens) {
         return spotter_.ctcWordSpotConstrained(logProbs, tokens, window.frames.begin, window.frames.end);
     };
     std::vector<int> tokens =
-        replacement == candidate.vocabTerm ? candidate.vocabTokens : ctcTokenizer_.encode(replacement);
+        replacement == candidate.vocabTerm ? candidate.vocabTokens : ctcTokenizer_.encode(spoken);
     CtcDPAlgorithm::Match term = look(tokens);
     // The model may have heard it as the rest of a word.
-    if (std::vector<int> inner = ctcTokenizer_.encodeWithoutBoundary(replacement);
+    if (std::vector<int> inner = ctcTokenizer_.encodeWithoutBoundary(spoken);
         !inner.empty() && inner != tokens)
         if (const auto match = look(inner); match.score > term.score) {
             term = match;
@@ -62,23 +99,12 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
                           .boostedVocabScore = term.score,
                           .rawVocabularyCTCScore = finite(std::optional(term.score)),
                           .replacement = candidate.vocabTerm};
-    const std::vector<int> originalTokens = ctcTokenizer_.encode(candidate.originalPhrase);
-    if (originalTokens.empty()) {
+    if (candidate.originalPhrase.empty()) {
         result.reason = "Empty tokens for original phrase";
         return result;
     }
-    const int margin = wholeFrames(marginSeconds / frameDuration);
-    const auto scoreOf = [&](std::span<const int> wordTokens) {
-        return spotter_
-            .ctcWordSpotConstrained(logProbs, wordTokens,
-                                    wholeFrames(candidate.spanStartTime / frameDuration) - margin,
-                                    wholeFrames(candidate.spanEndTime / frameDuration) + margin)
-            .score;
-    };
-    // Signs around the words may be unknown to the CTC model, or not heard by it: no fault of the words.
-    const std::vector<int> bareTokens =
-        ctcTokenizer_.encode(VocabularyText::withoutOuterPunctuation(candidate.originalPhrase));
-    const float original = std::max(scoreOf(originalTokens), scoreOf(bareTokens));
+    const float original =
+        read(candidate.originalPhrase, candidate.spanStartTime, candidate.spanEndTime, comparison).score;
 
     float boost = config_.adaptiveCbw(cbw, int(tokens.size()));
     if ((window.createsAdjacentDuplicate && !Rescoring::isTextSupportedRepetition(candidate)) ||
@@ -89,16 +115,23 @@ CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& can
     result.comparisonWasPerformed = true;
     result.originalScore = original;
     result.boostedVocabScore = term.score + boost;
-    result.shouldReplace = original < result.boostedVocabScore;
+    const bool fitsBetter = original < result.boostedVocabScore;
+    // Where the text doesn't speak for the term, the sound must, before any bias. So it must for tokens that
+    // stand for any unknown letter: they fit one word as badly as another.
+    constexpr float mostShortfall = 3;
+    const bool isMissing =
+        (candidate.origin == CandidateOrigin::spotterRescue || !ctcTokenizer_.knows(spoken)) &&
+        !(shortfall(term, tokens, logProbs) <= mostShortfall);
+    result.shouldReplace = fitsBetter && !isMissing;
     result.rawOriginalCTCScore = finite(std::optional(original));
     result.effectiveBoost = finite(std::optional(boost));
     const auto phraseWords = VocabularyText::words(candidate.originalPhrase);
     result.replacement = VocabularyText::preserveCapitalization(
         phraseWords.empty() ? std::string_view(candidate.originalPhrase) : phraseWords[0], replacement);
-    result.reason =
-        fmt::format("CTC-vs-CTC{}: '{}'={:.2f} {} '{}'={:.2f}",
-                    candidate.spanLength() < 2 ? "" : " (multi-word)", replacement, result.boostedVocabScore,
-                    result.shouldReplace ? ">" : "<=", candidate.originalPhrase, original);
+    result.reason = fmt::format("CTC-vs-CTC{}: '{}'={:.2f} {} '{}'={:.2f}{}",
+                                candidate.spanLength() < 2 ? "" : " (multi-word)", replacement,
+                                result.boostedVocabScore, fitsBetter ? ">" : "<=", candidate.originalPhrase,
+                                original, fitsBetter && isMissing ? ", but it isn't heard" : "");
     if (term.startFrame < term.endFrame)
         result.acousticFrameRange = IndexRange{term.startFrame, term.endFrame};
     result.sourceFrameRange = sourceFrames(candidate, frameDuration);

@@ -36,9 +36,9 @@ std::vector<Detection> bestOfEachTerm(std::vector<Detection> detections, float m
     std::vector<Detection> best;
     for (Detection& detection : detections) {
         if (!(detection.score >= minScore)) continue;
-        const auto known = std::ranges::find(best, detection.term.textLowercased, [](const Detection& other) {
-            return other.term.textLowercased;
-        });
+        const auto known =
+            std::ranges::find(best, detection.term->textLowercased,
+                              [](const Detection& other) { return other.term->textLowercased; });
         if (known == best.end())
             best.push_back(std::move(detection));
         else if (detection.score > known->score)
@@ -73,22 +73,23 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
                                                          std::span<const float> audioSamples,
                                                          CustomVocabularyContext vocabulary) const {
     for (CustomVocabularyTerm& term : vocabulary.terms)
-        if (!term.ctcTokenIds || term.ctcTokenIds->empty()) term.ctcTokenIds = tokenizer_.encode(term.text);
+        if (!term.ctcTokenIds || term.ctcTokenIds->empty()) term.ctcTokenIds = tokenizer_.encodeTerm(term);
     auto spotted = spotter_.spotKeywordsWithLogProbs(audioSamples, vocabulary, settings_.minScore);
     std::vector<Detection> candidates = bestOfEachTerm(std::move(spotted.detections), settings_.minScore);
     Result result{transcript, {}, {}};
     if (candidates.empty()) return result;
-    for (const Detection& candidate : candidates) result.detected.push_back(candidate.term.text);
+    for (const Detection& candidate : candidates) result.detected.push_back(candidate.term->text);
     std::ranges::sort(result.detected);
 
     // Long terms first: short ones may be a part of them.
     std::ranges::stable_sort(candidates, std::greater(), [](const Detection& candidate) {
-        return std::pair(VocabularyText::words(candidate.term.text).size(), candidate.score);
+        return std::pair(VocabularyText::words(candidate.term->text).size(), candidate.score);
     });
     const double duration =
         std::max(double(audioSamples.size()) / ASRConstants::sampleRate, 0.001); // seconds
     Words words = wordsOf(transcript);
-    for (const auto& [term, score, totalFrames, startFrame, endFrame, startTime, endTime] : candidates) {
+    for (const Detection& found : candidates) {
+        const CustomVocabularyTerm& term = *found.term;
         if (platform::text::lowercased(VocabularyText::joinedWords(words)).find(term.textLowercased) !=
             std::string::npos)
             continue;
@@ -101,8 +102,8 @@ CanaryKeywordBooster::Result CanaryKeywordBooster::boost(const std::string& tran
             best.similarity < settings_.maxSimilarity) {
             const auto first = words.begin() + std::ptrdiff_t(position);
             words.erase(first, first + std::ptrdiff_t(count));
-        } else if (settings_.insertOnMiss && score >= settings_.insertScoreFloor && !words.empty()) {
-            const double share = std::clamp(startTime / duration, 0.0, 1.0);
+        } else if (settings_.insertOnMiss && found.score >= settings_.insertScoreFloor && !words.empty()) {
+            const double share = std::clamp(found.startTime / duration, 0.0, 1.0);
             position = std::size_t(std::round(share * double(words.size())));
         } else {
             continue;

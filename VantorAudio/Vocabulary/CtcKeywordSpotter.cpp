@@ -92,6 +92,7 @@ CtcKeywordSpotter::spotKeywordsFromLogProbs(CtcRows logProbs, double frameDurati
                                             std::optional<float> minScore) const {
     std::vector<KeywordDetection> detections;
     for (const CustomVocabularyTerm& term : vocabulary.terms) {
+        platform::checkCancellation();
         const std::span<const int> tokens = ctcTokensOf(term);
         if (tokens.empty() || std::ssize(platform::text::characters(term.text)) < vocabulary.minTermLength)
             continue;
@@ -99,9 +100,11 @@ CtcKeywordSpotter::spotKeywordsFromLogProbs(CtcRows logProbs, double frameDurati
         const float threshold = minScore
                                     ? *minScore - float(extraTokens) * constants::thresholdRelaxationPerToken
                                     : constants::defaultMinSpotterScore;
-        for (const auto& match :
-             CtcDPAlgorithm::ctcWordSpotMultiple(logProbs, tokens, threshold, true, blankId_))
-            detections.push_back({term, match.score, int(logProbs.size()), match.startFrame, match.endFrame,
+        const auto matches = CtcDPAlgorithm::ctcWordSpotMultiple(logProbs, tokens, threshold, true, blankId_);
+        if (matches.empty()) continue;
+        const auto shared = std::make_shared<const CustomVocabularyTerm>(term);
+        for (const auto& match : matches)
+            detections.push_back({shared, match.score, int(logProbs.size()), match.startFrame, match.endFrame,
                                   match.startFrame * frameDuration, match.endFrame * frameDuration});
     }
     return detections;

@@ -4,6 +4,7 @@
 #include "VantorAudio/Vocabulary/CtcDPAlgorithm.h"
 #include "VantorAudio/Vocabulary/CtcModels.h"
 
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -20,8 +21,8 @@ public:
     int blankId() const { return blankId_; }
 
     struct KeywordDetection {
-        CustomVocabularyTerm term;
-        float score = 0; ///< a token's mean
+        std::shared_ptr<const CustomVocabularyTerm> term; ///< one for all its places
+        float score = 0;                                  ///< a token's mean
         int totalFrames = 0;
         int startFrame = 0, endFrame = 0;
         double startTime = 0, endTime = 0; ///< seconds

@@ -151,7 +151,7 @@ CtcVocabulary loadWithCtcTokens(const Path& vocabularyFile, CtcModelVariant vari
     CustomVocabularyContext vocabulary = CustomVocabularyContext::loadVocabularyFile(vocabularyFile);
     const CtcTokenizer tokenizer = CtcTokenizer::load(*models.directory);
     for (CustomVocabularyTerm& term : vocabulary.terms) {
-        term.ctcTokenIds = tokenizer.encode(term.text);
+        term.ctcTokenIds = tokenizer.encodeTerm(term);
         term.tokenIds.reset();
     }
     std::erase_if(vocabulary.terms, [](const auto& term) { return term.ctcTokenIds->empty(); });

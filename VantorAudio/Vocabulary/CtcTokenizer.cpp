@@ -1,9 +1,23 @@
 #include "VantorAudio/Vocabulary/CtcTokenizer.h"
 
 #include "Platform/System/Files.h"
+#include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
 namespace vantor {
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("CtcTokenizer");
+    return instance;
+}
+
+} // namespace
 
 platform::Path CtcTokenizer::getCtcModelDirectory() {
     return MLModelConfigurationUtils::defaultModelsDirectory(Repo::parakeetCtc110m);
@@ -18,6 +32,22 @@ CtcTokenizer CtcTokenizer::load(const platform::Path& folder) {
         throw Error(Error::Case::initializationFailed,
                     std::string("Failed to initialize HuggingFace tokenizer: ") + error.what());
     }
+}
+
+const std::string& CtcTokenizer::spokenForm(const CustomVocabularyTerm& term) const {
+    if (knows(term.text)) return term.text;
+    const auto alias = std::ranges::find_if(
+        term.aliases, [&](const std::string& text) { return !text.empty() && knows(text); });
+    return alias == term.aliases.end() ? term.text : *alias;
+}
+
+std::vector<int> CtcTokenizer::encodeTerm(const CustomVocabularyTerm& term) const {
+    const std::string& spoken = spokenForm(term);
+    if (!knows(spoken))
+        logger().warning(fmt::format("Vocabulary term '{}' has letters that the CTC model lacks and won't be "
+                                     "heard; an alias without them helps",
+                                     term.text));
+    return encode(spoken);
 }
 
 std::vector<std::vector<int>> CtcTokenizer::encodeVariants(std::string_view text) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "VantorAudio/Recognition/CustomVocabulary.h"
 #include "VantorAudio/Vocabulary/BpeTokenizer.h"
 
 #include <memory>
@@ -30,6 +31,13 @@ public:
     std::vector<int> encodeWithoutBoundary(std::string_view text) const {
         return tokenizer_->encode(text, false);
     }
+    /// Whether there is a token for everything in the text.
+    bool knows(std::string_view text) const { return tokenizer_->knows(text); }
+    /// How a term is looked for: as it is written, or as its first alias that the model knows when it lacks
+    /// letters of the term ("Zoë").
+    const std::string& spokenForm(const CustomVocabularyTerm& term) const;
+    /// Its tokens. The log tells of a term that can't be heard for want of such an alias.
+    std::vector<int> encodeTerm(const CustomVocabularyTerm& term) const;
     /// Both, or one if they are the same.
     std::vector<std::vector<int>> encodeVariants(std::string_view text) const;
 

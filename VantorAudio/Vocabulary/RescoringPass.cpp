@@ -1,8 +1,11 @@
 #include "VantorAudio/Vocabulary/RescoringPass.h"
 
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Vocabulary/RescoringRules.h"
+#include "VantorAudio/Vocabulary/SpotterRescue.h"
 
 #include <algorithm>
 #include <limits>
@@ -23,6 +26,17 @@ int partsOf(std::string_view normalized) {
         count += int(parts.size() - std::erase(parts, ""));
     }
     return count;
+}
+
+/// Nothing when other tokens lie between those of the words.
+std::optional<IndexRange> tokenRange(IndexRange wordRange, std::span<const TimedWord> words) {
+    std::optional<IndexRange> tokens;
+    for (int i = wordRange.begin; i < wordRange.end; ++i) {
+        const auto& next = words[std::size_t(i)].tokenRange;
+        if (!next || (tokens && tokens->end != next->begin)) return std::nullopt;
+        tokens = {tokens ? tokens->begin : next->begin, next->end};
+    }
+    return tokens;
 }
 
 } // namespace
@@ -115,9 +129,10 @@ std::optional<float> RescoringPass::requiredSimilarity(const Term& term, int fir
 void RescoringPass::proposeByTerm() {
     for (const CustomVocabularyTerm& source : rescorer_.vocabulary().terms) {
         if (hasFound_) return;
+        platform::checkCancellation();
         if (const auto term = usable(source); term && proposeForPhrases(*term)) proposeForSingleWords(*term);
     }
-    if (mayRescue(rescorer_)) collectSpotterAnchoredCandidates();
+    if (mayRescue(rescorer_)) proposeWhatIsHeard();
 }
 
 bool RescoringPass::proposeForPhrases(const Term& term) {
@@ -184,11 +199,43 @@ void RescoringPass::proposeForSingleWords(const Term& term) {
     }
 }
 
+void RescoringPass::proposeWhatIsHeard() {
+    // What is much longer than the term, or written without spaces, holds more than what was misheard for it.
+    const auto holdsMore = [](const Phrase& word, const Term& term) {
+        constexpr int mostTimesLonger = 3;
+        return int(word.letters.size()) > mostTimesLonger * term.characterCount ||
+               std::ranges::any_of(word.letters, platform::codepoints::isWrittenWithoutSpaces);
+    };
+    for (const auto& [source, span] : Rescoring::termsHeardInPlaceOfWords(words_, rescorer_, comparison_)) {
+        const auto term = usable(*source);
+        const int length = span.end - span.begin;
+        if (!term || length > longestSpan) continue;
+        const Phrase& words = phrase(span.begin, length);
+        // Live text may begin with the sign behind a word that it left to the window before.
+        if (words.normalized.empty() || readsAsVocabulary(*term, words) ||
+            rescorer_.isVocabulary(words.normalized))
+            continue;
+        bool isCommon = true, isTooMuch = false;
+        for (int i = span.begin; i < span.end; ++i) {
+            isCommon &= Rescoring::isStopword(phrase(i).normalized);
+            isTooMuch |= holdsMore(phrase(i), *term);
+        }
+        if (isCommon || isTooMuch) continue;
+        const Likeness best = mostSimilar(term->forms, FormKind::any, words.letters);
+        const auto& config = rescorer_.config();
+        const float floor = std::max(source->minSimilarity.value_or(0),
+                                     length == 1 ? config.spotterRescueMinSimilarity
+                                                 : config.spotterRescueMultiWordMinSimilarity);
+        if (best.similarity >= floor) complete(CandidateOrigin::spotterRescue, *term, span, best);
+    }
+}
+
 void RescoringPass::proposeByWord() {
     float searchFloor = comparison_.minSimilarity;
     for (const CustomVocabularyTerm& term : rescorer_.vocabulary().terms)
         searchFloor = std::min(searchFloor, term.minSimilarity.value_or(searchFloor));
     for (int first = 0; first < wordCount() && !hasFound_; ++first) {
+        platform::checkCancellation();
         const std::string& word = phrase(first).normalized;
         if (word.empty()) continue;
         std::vector<std::string> adjacent;
@@ -213,9 +260,10 @@ void RescoringPass::complete(CandidateOrigin origin, const Term& term, IndexRang
     Rescoring::CTCMatchCandidate candidate{.origin = origin,
                                            .vocabTerm = term.source.text,
                                            .matchedAlias = likeness.alias,
+                                           .spokenTerm = rescorer_.spokenForm(term.source),
                                            .vocabTokens = {term.tokens.begin(), term.tokens.end()},
                                            .similarity = likeness.similarity,
-                                           .tokenRange = Rescoring::tokenRange(span, words_),
+                                           .tokenRange = tokenRange(span, words_),
                                            .spanStartTime = words_[std::size_t(span.begin)].startTime,
                                            .spanEndTime = words_[std::size_t(span.end - 1)].endTime};
     for (int i = span.begin; i < span.end; ++i) {

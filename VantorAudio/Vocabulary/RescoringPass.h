@@ -1,41 +1,10 @@
 #pragma once
 
+#include "VantorAudio/Vocabulary/CandidateEvidence.h"
+#include "VantorAudio/Vocabulary/ReplacementArbitration.h"
 #include "VantorAudio/Vocabulary/VocabularyRescorer.h"
 
 namespace vantor {
-
-namespace Rescoring {
-
-/// Keeps what is known about each proposal, for callers that ask.
-class CandidateEvidenceCollector {
-public:
-    CandidateEvidenceCollector(std::string baseText, std::span<const TimedWord> words);
-
-    /// Returns the proposal's number.
-    int record(const CTCMatchCandidate& candidate, const CTCMatchResult& result);
-    /// Those that have won the comparison, but aren't among these, had to give way to others.
-    void reconcile(const std::set<int>& appliedCandidateIDs);
-    CandidateEvidenceOutput output() && { return std::move(output_); }
-
-private:
-    std::optional<IndexRange> textRange(IndexRange words, const std::string& phrase) const;
-
-    CandidateEvidenceOutput output_;
-    std::vector<std::optional<IndexRange>> baseWordUTF8Ranges_;
-};
-
-/// A proposal that has won its comparison.
-struct PendingReplacement {
-    std::optional<int> candidateID;
-    CTCMatchCandidate candidate;
-    CTCMatchResult result;
-};
-/// Picks those that don't share a word, and don't put one thing that was heard into the text twice.
-std::vector<PendingReplacement> arbitratePendingReplacements(std::vector<PendingReplacement> pending);
-
-std::optional<IndexRange> tokenRange(IndexRange wordRange, std::span<const TimedWord> words);
-
-} // namespace Rescoring
 
 /// One walk over a transcript: proposes terms for its words, compares them with the sound, and replaces what
 /// has lost. Rescorer, words and sound must outlive it. One thread.
@@ -94,7 +63,7 @@ private:
     bool proposeForPhrases(const Term& term);
     void proposeForSingleWords(const Term& term);
     void proposeByWord();
-    void collectSpotterAnchoredCandidates();
+    void proposeWhatIsHeard();
 
     void complete(CandidateOrigin origin, const Term& term, IndexRange span, const Likeness& likeness);
 

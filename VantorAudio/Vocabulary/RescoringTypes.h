@@ -86,7 +86,8 @@ struct CTCMatchCandidate {
     std::string originalPhrase = {};
     std::string vocabTerm = {};
     std::optional<std::string> matchedAlias;
-    std::vector<int> vocabTokens;
+    std::string spokenTerm = {};  ///< the term, or the alias by which it is looked for
+    std::vector<int> vocabTokens; ///< of that
     float similarity = 0;
     std::vector<int> spanIndices = {}; ///< of the words, ascending
     std::optional<IndexRange> tokenRange;

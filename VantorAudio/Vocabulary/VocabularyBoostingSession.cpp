@@ -30,7 +30,7 @@ CustomVocabularyContext usable(CustomVocabularyContext vocabulary, const platfor
         std::vector<std::string> dropped;
         for (CustomVocabularyTerm& term : vocabulary.terms) {
             if (hasCtcTokens(term)) continue;
-            term.ctcTokenIds = tokenizer.encode(term.text);
+            term.ctcTokenIds = tokenizer.encodeTerm(term);
             if (hasCtcTokens(term))
                 ++tokenized;
             else
@@ -136,8 +136,9 @@ VocabularyBoostingSession::detectedTermTexts(std::vector<CtcKeywordSpotter::Keyw
     std::ranges::stable_sort(detections, {}, &CtcKeywordSpotter::KeywordDetection::startTime);
     std::vector<std::string> texts;
     std::set<std::string> seen;
-    for (const auto& [term, score, totalFrames, startFrame, endFrame, startTime, endTime] : detections)
-        if (score >= minScore && seen.insert(term.textLowercased).second) texts.push_back(term.text);
+    for (const auto& detection : detections)
+        if (detection.score >= minScore && seen.insert(detection.term->textLowercased).second)
+            texts.push_back(detection.term->text);
     return texts;
 }
 

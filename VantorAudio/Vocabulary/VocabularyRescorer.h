@@ -9,6 +9,7 @@
 #include "VantorAudio/Vocabulary/VocabularyText.h"
 
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <optional>
 #include <set>
@@ -21,7 +22,7 @@ namespace vantor {
 
 /// Puts the user's terms into a transcript where they were misheard. Words that look like a term, or stand
 /// where the CTC model hears one, are compared with it in the sound; the term wins when it fits better, with
-/// some bias on its side. Never changes: any thread.
+/// some bias on its side. Never changes: any thread. Searches throw platform::CancellationError.
 class VocabularyRescorer {
 public:
     struct Config {
@@ -82,6 +83,13 @@ public:
         return vocabularyNormalizedSet_.contains(normalized);
     }
 
+    /// Whether the CTC model reads a word where the recogniser has written it: then it is right.
+    bool isHeard(const Rescoring::TimedWord& word, const Comparison& comparison) const;
+    /// See CtcTokenizer.
+    const std::string& spokenForm(const CustomVocabularyTerm& term) const {
+        return ctcTokenizer_.spokenForm(term);
+    }
+
     struct CandidateMatch {
         CustomVocabularyTerm term;
         float similarity = 0;
@@ -100,6 +108,15 @@ public:
 private:
     VocabularyRescorer(CtcKeywordSpotter spotter, CustomVocabularyContext vocabulary, const Config& config,
                        CtcTokenizer tokenizer, Search search);
+
+    /// How well the CTC model hears words around their place: a token's mean, and how far that is below what
+    /// the model itself reads there.
+    struct Reading {
+        float score = -std::numeric_limits<float>::infinity();
+        float shortfall = std::numeric_limits<float>::infinity();
+    };
+    Reading read(const std::string& phrase, double startTime, double endTime,
+                 const Comparison& comparison) const;
 
     CtcKeywordSpotter spotter_;
     CustomVocabularyContext vocabulary_;

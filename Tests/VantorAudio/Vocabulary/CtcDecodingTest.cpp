@@ -160,7 +160,7 @@ TEST_F(CtcKeywordSpotterTest, TakesScoresAndProbabilities) {
          CustomVocabularyTerm("bbb", {}, {}, std::vector{b})}};
     const auto result = spot(240'000, vocabulary);
     ASSERT_EQ(result.detections.size(), 1u);
-    EXPECT_EQ(result.detections[0].term.text, "aaa");
+    EXPECT_EQ(result.detections[0].term->text, "aaa");
     EXPECT_NEAR(result.detections[0].score, 0, 1e-3);
     EXPECT_NEAR(result.detections[0].startTime, 4 * 15 / 188., 1e-9);
 

@@ -123,6 +123,11 @@ TEST(CtcTokenizer, JoinsPiecesByRank) {
     EXPECT_THAT(tokenizer.encode("aab"), ElementsAre(5, 3));
     EXPECT_THAT(tokenizer.encodeWithoutBoundary("a  ﬁ?\t"), ElementsAre(1, 4, 4, 7, 9, 9));
     EXPECT_EQ(tokenizer.encodeVariants("a").size(), 2u);
+    using Aliases = std::vector<std::string>;
+    for (const auto& [term, aliases, spoken] : {std::tuple("Ab ab", Aliases{"b"}, "Ab ab"),
+                                                {"Äb", Aliases{"é", "bab", "ab"}, "bab"},
+                                                {"Äb", Aliases{"é"}, "Äb"}})
+        EXPECT_EQ(tokenizer.spokenForm(CustomVocabularyTerm(term, {}, aliases)), spoken);
     EXPECT_THAT(tokenizer.encodeVariants(""), ElementsAre(testing::IsEmpty()));
 
     for (const auto& [json, message] :

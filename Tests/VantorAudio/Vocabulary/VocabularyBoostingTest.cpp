@@ -10,6 +10,10 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <numeric>
+#include <random>
+
 using namespace vantor;
 using platform::Json;
 using platform::Path;
@@ -93,6 +97,23 @@ TEST_F(VocabularyBoosting, MendsWhatWasMisheardAndLeavesTheRestAlone) {
     }
 }
 
+TEST_F(VocabularyBoosting, NoiseIsNoReasonToPutNamesIntoACall) {
+    const VocabularyBoostingSession session(
+        vocabularyOf({"Tom", "Peter", "noon", "interview", "Kowalski", "Berlin", "Friday", "window"}),
+        ctcModels());
+    for (const char* name : {"en-four.wav", "en-number.wav"})
+        for (unsigned seed = 0; seed < 3; ++seed) {
+            std::vector<float> samples = recording(name);
+            const float energy = std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.f);
+            std::mt19937 random(seed);
+            std::normal_distribution<float> noise(0, std::sqrt(energy / float(samples.size())));
+            for (float& sample : samples) sample += noise(random);
+            const ASRResult heard = hear(samples);
+            const auto result = session.rescore(heard.text, *heard.tokenTimings, samples);
+            EXPECT_EQ(result ? result->text : heard.text, heard.text);
+        }
+}
+
 TEST_F(VocabularyBoosting, SignsThatAreNotHeardCostAWordNothing) {
     const std::vector<float> samples = recording("en-meeting.wav");
     const VocabularyBoostingSession session(vocabularyOf({"meetings"}), ctcModels());
@@ -100,6 +121,9 @@ TEST_F(VocabularyBoosting, SignsThatAreNotHeardCostAWordNothing) {
         std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
         tokens.at(1).token += sign;
         EXPECT_EQ(session.rescore("", tokens, samples), std::nullopt) << sign;
+        // Also between the words of a phrase.
+        const VocabularyBoostingSession phrases(vocabularyOf({"the meetings"}), ctcModels());
+        EXPECT_EQ(phrases.rescore("", tokens, samples), std::nullopt) << sign;
     }
 }
 
@@ -132,7 +156,7 @@ TEST_F(VocabularyBoosting, HearsTermsInLongRecordingsAtTheirTime) {
         ++spoken;
         EXPECT_TRUE(std::ranges::any_of(detections,
                                         [&](const auto& detection) {
-                                            return detection.term.textLowercased == text &&
+                                            return detection.term->textLowercased == text &&
                                                    std::abs(detection.startTime - word.startTime) < 0.5;
                                         }))
             << text << " at " << word.startTime;
@@ -200,6 +224,9 @@ TEST_F(VocabularyBoosting, ASessionSaysWhatItCantUse) {
     EXPECT_EQ(session.vocabulary().terms.size(), 2u);
     EXPECT_TRUE(logged("Tokenized 2 vocabulary term(s) with the CTC tokenizer"));
     EXPECT_TRUE(logged("Vocabulary term '' produced no CTC tokens; dropped"));
+    const VocabularyBoostingSession strange(vocabularyOf({"Řehoř"}), models);
+    EXPECT_TRUE(logged("Vocabulary term 'Řehoř' has letters that the CTC model lacks and won't be heard; an "
+                       "alias without them helps"));
     EXPECT_EQ(session.rescore("text", {}, std::vector<float>(16000)), std::nullopt);
 
     // Nothing is heard in silence, and an empty vocabulary finds nothing.

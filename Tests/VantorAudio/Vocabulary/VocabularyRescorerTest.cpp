@@ -113,6 +113,12 @@ TEST(VocabularyRescorer, WordsFromTokens) {
     EXPECT_THAT(words, ElementsAre(TimedWord{"New", 0, 1, IndexRange{0, 1}, 0.9f},
                                    TimedWord{"York", 1, 4, std::nullopt, 0.7f},
                                    TimedWord{"City", 5, 6, IndexRange{5, 6}, 0.6f}));
+    constexpr float none = std::numeric_limits<float>::quiet_NaN();
+    for (const auto& [first, second] : {std::pair(none, 0.5f), {0.5f, none}})
+        EXPECT_EQ(Rescoring::buildWordTimings(
+                      std::vector<TokenTiming>{{"▁a", 1, 0, 1, first}, {"b", 1, 1, 2, second}})[0]
+                      .minConfidence,
+                  std::nullopt);
 }
 
 TEST(VocabularyRescorer, TermsInTheTextStay) {
@@ -184,7 +190,7 @@ protected:
     VocabularyRescorer::Config config;
 
     VocabularyRescorer rescorer(std::vector<CustomVocabularyTerm> terms, Search search = Search::byTerm) {
-        for (CustomVocabularyTerm& term : terms) term.ctcTokenIds = tokenizer.encode(term.text);
+        for (CustomVocabularyTerm& term : terms) term.ctcTokenIds = tokenizer.encodeTerm(term);
         return VocabularyRescorer::create({{nothing, nothing}, 1024}, {std::move(terms)}, config, folder,
                                           search);
     }
@@ -237,6 +243,34 @@ TEST_F(RescoringTest, WhatWasMisheardGivesWayToWhatWasSaid) {
     EXPECT_FALSE(rescorer(termsOf({"message"}))
                      .ctcTokenRescore("", tokens({".", "please"}), comparison(say({"message", "please"})))
                      .wasModified);
+}
+
+TEST_F(RescoringTest, TermsStandOnlyWhereTheyWereSaid) {
+    using Words = std::vector<std::string>;
+    using Term = CustomVocabularyTerm;
+    struct Row {
+        Words written, said;
+        Term term;
+        std::string text;
+    };
+    for (const auto& [written, said, term, text] : {
+             // A word that the model hears, too, is nobody else's.
+             Row{{"Please", "pizza", "the", "plan"},
+                 {"please", "check", "the", "plan"},
+                 Term("check"),
+                 "Please check the plan"},
+             Row{{"Please", "plan"}, {"please", "plan", "check"}, Term("check"), "Please plan"},
+             // What the model can't read isn't a term for that.
+             Row{{"in", "11", "hours"}, {"in", "eleven", "hours"}, Term("noon"), "in 11 hours"},
+             Row{{"call", "Řehořa"}, {"call", "peter"}, Term("Řehoř"), "call Řehořa"},
+             // A text without spaces is more than a name.
+             Row{{"明日はアンナ"}, {"anna"}, Term("Anna"), "明日はアンナ"},
+             // Letters that the model lacks need an alias.
+             Row{{"call", "pizza"}, {"call", "anna"}, Term("Äñna", {}, {"Äna", "anna"}), "call Äñna"},
+             Row{{"call", "pizza's"}, {"call", "anna's"}, Term("Äñna", {}, {"anna"}), "call Äñna's"},
+         })
+        EXPECT_EQ(rescorer({term}).ctcTokenRescore("", tokens(written), comparison(say(said))).text, text)
+            << term.text;
 }
 
 TEST_F(RescoringTest, EveryProposalIsAccountedFor) {

@@ -1,0 +1,77 @@
+#include "VantorAudio/Vocabulary/CandidateEvidence.h"
+
+#include "VantorAudio/Vocabulary/BaseWordRanges.h"
+#include "VantorAudio/Vocabulary/VocabularyText.h"
+
+namespace vantor::Rescoring {
+
+namespace {
+
+std::string reasonWithoutScores(const CTCMatchResult& result) {
+    if (result.reason.find(" > ") == std::string::npos && result.reason.find(" <= ") == std::string::npos)
+        return result.reason;
+    if (!result.comparisonWasPerformed)
+        return "CTC comparison unavailable: required finite score evidence was missing";
+    return std::string("CTC comparison ") + (result.shouldReplace ? "passed" : "rejected") +
+           ": one or more finite diagnostic scores were unavailable";
+}
+
+} // namespace
+
+CandidateEvidenceCollector::CandidateEvidenceCollector(std::string baseText,
+                                                       std::span<const TimedWord> words) {
+    output_.baseText = std::move(baseText);
+    for (const TimedWord& word : words) output_.baseWords.push_back(word.word);
+    baseWordUTF8Ranges_ = alignBaseWordsToUTF8Ranges(output_.baseText, output_.baseWords);
+}
+
+std::optional<IndexRange> CandidateEvidenceCollector::textRange(IndexRange words,
+                                                                const std::string& phrase) const {
+    for (int i = words.begin; i < words.end; ++i)
+        if (!baseWordUTF8Ranges_[std::size_t(i)]) return std::nullopt;
+    const IndexRange range{baseWordUTF8Ranges_[std::size_t(words.begin)]->begin,
+                           baseWordUTF8Ranges_[std::size_t(words.end - 1)]->end};
+    const auto text = substringOfUTF8Range(output_.baseText, range);
+    return text && VocabularyText::normalizeForSimilarity(*text) ==
+                       VocabularyText::normalizeForSimilarity(phrase)
+               ? std::optional(range)
+               : std::nullopt;
+}
+
+int CandidateEvidenceCollector::record(const CTCMatchCandidate& candidate, const CTCMatchResult& result) {
+    using enum LegacyApplicationOutcome;
+    const int id = int(output_.candidates.size());
+    const IndexRange words{candidate.spanIndices.front(), candidate.spanIndices.back() + 1};
+    const bool hasScores =
+        result.rawVocabularyCTCScore && result.rawOriginalCTCScore && result.effectiveBoost;
+    output_.candidates.push_back({
+        .candidateID = id,
+        .origin = candidate.origin,
+        .basePhrase = candidate.originalPhrase,
+        .canonicalTerm = candidate.vocabTerm,
+        .matchedAlias = candidate.matchedAlias,
+        .similarity = candidate.similarity,
+        .rawVocabularyCTCScore = result.rawVocabularyCTCScore,
+        .rawOriginalCTCScore = result.rawOriginalCTCScore,
+        .effectiveBoost = result.effectiveBoost,
+        .wordRange = words,
+        .tokenRange = candidate.tokenRange,
+        .baseTextUTF8Range = textRange(words, candidate.originalPhrase),
+        .startTime = finite(std::optional(candidate.spanStartTime)),
+        .endTime = finite(std::optional(candidate.spanEndTime)),
+        .comparisonPassed = result.comparisonWasPerformed && result.shouldReplace,
+        .legacyOutcome = !result.comparisonWasPerformed ? unavailableEvidence
+                         : result.shouldReplace         ? applied
+                                                        : rejectedByComparison,
+        .reason = hasScores ? result.reason : reasonWithoutScores(result),
+    });
+    return id;
+}
+
+void CandidateEvidenceCollector::reconcile(const std::set<int>& appliedCandidateIDs) {
+    for (CandidateEvidence& candidate : output_.candidates)
+        if (candidate.comparisonPassed && !appliedCandidateIDs.contains(candidate.candidateID))
+            candidate.legacyOutcome = LegacyApplicationOutcome::supersededByOverlap;
+}
+
+} // namespace vantor::Rescoring

@@ -19,6 +19,11 @@ namespace {
 constexpr double sampleRate = 16'000;
 /// A source may be late by so much before the meeting's clock counts the difference as silence.
 constexpr std::int64_t toleratedGap = 8000;
+/// A side from which no sound has come for so many seconds has nothing more to say: its source is gone. The
+/// sound server may take as long to come back.
+constexpr double patience = 10;
+/// An utterance ends with more silence than that: what the others begin to say then is no echo in it.
+constexpr double silentEnd = 0.5;
 
 } // namespace
 
@@ -42,11 +47,23 @@ TranscriptionPipeline::~TranscriptionPipeline() {
 
 double TranscriptionPipeline::meetingSeconds() const { return steadySeconds() - startTime_; }
 
+/// Under the lock: the present, for the echo suppressor. While something said before isn't recognised it
+/// stands still, so that the user's words wait for it.
+double TranscriptionPipeline::provenSeconds() const {
+    const double now = meetingSeconds();
+    double recognised = now;
+    for (const auto& [speaker, side] : sides_)
+        if (now - side.heardAt < patience)
+            recognised = std::min(recognised, double(side.segmenter.returnedUntil()) / sampleRate);
+    if (!backlog_.empty()) recognised = std::min(recognised, double(*backlog_.begin()) / sampleRate);
+    return std::min(now, recognised + silentEnd + suppressor_.holdSeconds);
+}
+
 void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sources) {
     sources_ = std::move(sources);
     {
         std::lock_guard lock(mutex_);
-        for (const auto& source : sources_) segmenters_[source->speaker()] = SpeechSegmenter();
+        for (const auto& source : sources_) sides_[source->speaker()] = {SpeechSegmenter(), meetingSeconds()};
     }
     for (const auto& source : sources_) {
         const Speaker speaker = source->speaker();
@@ -60,7 +77,11 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
         [this] {
             while (const auto item = queue_.next()) {
                 recognise(*item);
-                changeBacklog(-1);
+                std::unique_lock lock(mutex_);
+                backlog_.erase(backlog_.find(item->utterance.startSample));
+                const auto backlog = std::int64_t(backlog_.size());
+                lock.unlock();
+                if (onBacklogChange) onBacklogChange(backlog);
             }
         },
         platform::Cancellation());
@@ -70,9 +91,9 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
                 while (true) {
                     platform::sleepSeconds(1);
                     std::unique_lock lock(mutex_);
-                    const auto released = suppressor_.release(meetingSeconds());
+                    auto released = suppressor_.release(provenSeconds());
                     lock.unlock();
-                    persist(released);
+                    if (!released.empty()) persist(std::move(released));
                 }
             },
             platform::Cancellation());
@@ -93,10 +114,10 @@ void TranscriptionPipeline::stop() {
         source->stop();
     }
     std::unique_lock lock(mutex_);
-    auto segmenters = std::exchange(segmenters_, {});
-    lock.unlock();
-    for (auto& [speaker, segmenter] : segmenters)
-        if (auto utterance = segmenter.flush()) enqueue({std::move(*utterance)}, speaker);
+    std::vector<Item> last;
+    for (auto& [speaker, side] : std::exchange(sides_, {}))
+        if (auto utterance = side.segmenter.flush()) last.push_back({speaker, std::move(*utterance)});
+    enqueue(std::move(last), std::move(lock));
     queue_.finish();
 }
 
@@ -107,41 +128,41 @@ void TranscriptionPipeline::drain() {
         ticker_.wait(); // it may be storing an utterance
     }
     std::unique_lock lock(mutex_);
-    const auto held = suppressor_.flush();
+    auto held = suppressor_.flush();
     lock.unlock();
-    persist(held);
+    persist(std::move(held));
+    std::lock_guard storing(storing_);
+    unstored_.clear(); // as reported
 }
 
 void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
-    std::vector<Utterance> completed;
-    {
-        std::lock_guard lock(mutex_);
-        const auto found = segmenters_.find(speaker);
-        if (found == segmenters_.end()) return;
-        SpeechSegmenter& segmenter = found->second;
-        const double duration = double(sound.samples.size()) / sampleRate;
-        const double begin = sound.time ? *sound.time - startTime_ : meetingSeconds() - duration;
-        const std::int64_t gap = std::int64_t(begin * sampleRate) - segmenter.position();
-        if (gap > toleratedGap) completed = segmenter.advanceSilence(gap);
-        if (speaker == Speaker::others && speakerAudio_)
-            speakerAudio_->append(sound.samples, segmenter.position());
-        std::ranges::move(segmenter.feed(sound.samples), std::back_inserter(completed));
-    }
-    enqueue(std::move(completed), speaker);
-}
-
-void TranscriptionPipeline::enqueue(std::vector<Utterance> utterances, Speaker speaker) {
-    for (Utterance& utterance : utterances) {
-        changeBacklog(1);
-        queue_.push({speaker, std::move(utterance)});
-    }
-}
-
-void TranscriptionPipeline::changeBacklog(std::int64_t difference) {
     std::unique_lock lock(mutex_);
-    const std::int64_t backlog = backlog_ += difference;
+    const auto found = sides_.find(speaker);
+    if (found == sides_.end()) return;
+    auto& [segmenter, heardAt] = found->second;
+    heardAt = meetingSeconds();
+    const double duration = double(sound.samples.size()) / sampleRate;
+    const double begin = sound.time ? *sound.time - startTime_ : heardAt - duration;
+    const std::int64_t gap = std::int64_t(begin * sampleRate) - segmenter.position();
+    std::vector<Utterance> completed;
+    if (gap > toleratedGap) completed = segmenter.advanceSilence(gap);
+    if (speaker == Speaker::others && speakerAudio_)
+        speakerAudio_->append(sound.samples, segmenter.position());
+    std::ranges::move(segmenter.feed(sound.samples), std::back_inserter(completed));
+    std::vector<Item> items;
+    for (Utterance& utterance : completed) items.push_back({speaker, std::move(utterance)});
+    enqueue(std::move(items), std::move(lock));
+}
+
+/// Counts them while nobody can look, then lets go of the lock.
+void TranscriptionPipeline::enqueue(std::vector<Item> items, std::unique_lock<std::mutex> lock) {
+    auto backlog = std::int64_t(backlog_.size());
+    for (const Item& item : items) backlog_.insert(item.utterance.startSample);
     lock.unlock();
-    if (onBacklogChange) onBacklogChange(backlog);
+    for (Item& item : items) {
+        if (onBacklogChange) onBacklogChange(++backlog);
+        queue_.push(std::move(item));
+    }
 }
 
 void TranscriptionPipeline::recognise(const Item& item) {
@@ -168,24 +189,31 @@ void TranscriptionPipeline::accept(TranscribedUtterance utterance) {
     if (!echoSuppression_) return persist({std::move(utterance)});
     std::unique_lock lock(mutex_);
     const std::int64_t before = suppressor_.suppressedCount();
-    const auto ready = suppressor_.submit(std::move(utterance), meetingSeconds());
+    auto ready = suppressor_.submit(std::move(utterance), provenSeconds());
     const std::int64_t suppressed = suppressor_.suppressedCount();
     lock.unlock();
     if (suppressed > before && onEchoSuppressed) onEchoSuppressed(suppressed);
-    persist(ready);
+    if (!ready.empty()) persist(std::move(ready));
 }
 
-void TranscriptionPipeline::persist(const std::vector<TranscribedUtterance>& utterances) {
-    for (const TranscribedUtterance& utterance : utterances) {
-        std::optional<Segment> segment;
+void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances) {
+    std::vector<Segment> stored;
+    std::exception_ptr failure;
+    {
+        std::lock_guard lock(storing_);
+        std::ranges::move(utterances, std::back_inserter(unstored_));
         try {
-            segment = store_->append({meetingId_, utterance.start, utterance.end, utterance.speaker,
-                                      utterance.text, utterance.words});
+            for (; !unstored_.empty(); unstored_.pop_front()) {
+                const TranscribedUtterance& next = unstored_.front();
+                stored.push_back(
+                    store_->append({meetingId_, next.start, next.end, next.speaker, next.text, next.words}));
+            }
         } catch (...) {
-            if (onError) onError(std::current_exception());
+            failure = std::current_exception();
         }
-        if (segment && onSegment) onSegment(*segment);
     }
+    if (onSegment) std::ranges::for_each(stored, onSegment);
+    if (failure && onError) onError(failure);
 }
 
 } // namespace lavena

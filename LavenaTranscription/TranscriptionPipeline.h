@@ -10,11 +10,13 @@
 #include "Platform/Tasks/Task.h"
 
 #include <cstdint>
+#include <deque>
 #include <exception>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 namespace lavena {
@@ -26,7 +28,8 @@ class TranscriptStore;
 struct TimedSamples;
 
 /// Writes one meeting into the database while it goes on: the sound of its sources is cut into utterances,
-/// recognised one after the other and stored. Times are seconds from the meeting's start.
+/// recognised one after the other and stored. Times are seconds from the meeting's start. What can't be
+/// stored, on a full disk, say, is kept and tried again with the next utterance and at the end.
 ///
 /// Set the callbacks, then start(), and at the end stop() and drain(): from one thread, and not from a
 /// callback. The callbacks run on the pipeline's own threads, several at once, with no lock held, and must
@@ -62,13 +65,18 @@ private:
         Utterance utterance;
     };
 
+    struct Side {
+        SpeechSegmenter segmenter;
+        double heardAt = 0; ///< when its last sound came
+    };
+
     double meetingSeconds() const; ///< now
+    double provenSeconds() const;
     void ingest(const TimedSamples& sound, Speaker speaker);
-    void enqueue(std::vector<Utterance> utterances, Speaker speaker);
-    void changeBacklog(std::int64_t difference);
+    void enqueue(std::vector<Item> items, std::unique_lock<std::mutex> lock);
     void recognise(const Item& item);
     void accept(TranscribedUtterance utterance);
-    void persist(const std::vector<TranscribedUtterance>& utterances);
+    void persist(std::vector<TranscribedUtterance> utterances);
 
     const std::shared_ptr<TranscriptStore> store_;
     const std::int64_t meetingId_;
@@ -83,9 +91,12 @@ private:
     platform::Task<> worker_, ticker_;
 
     std::mutex mutex_; ///< for what follows, and the order in which `speakerAudio_` grows
-    std::map<Speaker, SpeechSegmenter> segmenters_;
+    std::map<Speaker, Side> sides_;
     EchoSuppressor suppressor_;
-    std::int64_t backlog_ = 0;
+    std::multiset<std::int64_t> backlog_; ///< first samples of the utterances not yet done with
+
+    std::mutex storing_; ///< held while storing, for the order in which that happens
+    std::deque<TranscribedUtterance> unstored_;
 };
 
 } // namespace lavena

@@ -22,7 +22,8 @@ struct TranscribedUtterance {
 
 /// Without headphones the microphone hears the others too. This drops what the user seems to have said when
 /// the others said the same at about the same time. Since their words may be recognised later, the user's are
-/// held for a while. `now` is on the clock of the utterances. A value without threads or clocks.
+/// held for a while. `now` is on the clock of the utterances, and behind the present as long as what was said
+/// then isn't recognised. A value without threads or clocks.
 class EchoSuppressor {
 public:
     double holdSeconds = 4; ///< from the end of an utterance of the user
@@ -42,7 +43,7 @@ public:
     static double containment(std::string_view text, std::string_view other);
 
 private:
-    bool isEcho(const TranscribedUtterance& mine, const TranscribedUtterance& others) const;
+    bool isEcho(const TranscribedUtterance& mine) const;
 
     std::int64_t suppressedCount_ = 0;
     std::vector<TranscribedUtterance> heldMine_, recentOthers_; ///< as submitted

@@ -38,6 +38,8 @@ public:
     float currentNoiseFloor() const { return noiseFloor_; }
     /// Where the next sample fed will stand.
     std::int64_t position() const { return consumed_ + std::int64_t(pending_.size()); }
+    /// Up to where all speech has been returned: where the open utterance begins, if there is one.
+    std::int64_t returnedUntil() const { return inSpeech_ ? currentStart_ : position(); }
 
     /// Returns the utterances that end with these samples.
     std::vector<Utterance> feed(std::span<const float> samples);

@@ -17,6 +17,7 @@
 #include <condition_variable>
 #include <fcntl.h>
 #include <malloc.h>
+#include <random>
 #include <sys/stat.h>
 #include <thread>
 
@@ -147,6 +148,67 @@ TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     for (const auto& file : std::filesystem::directory_iterator(database.folder.path()))
         bytes += file.file_size();
     EXPECT_LT(bytes, far.size() * 2) << "as much as the sound of one side";
+}
+
+/// Takes so long for every utterance.
+class SlowTranscriber : public SpeechTranscriber {
+public:
+    SlowTranscriber(std::shared_ptr<SpeechTranscriber> inner, double seconds)
+        : inner_(std::move(inner)), seconds_(seconds) {}
+    std::string transcribe(std::span<const float> samples) override {
+        platform::sleepSeconds(seconds_);
+        return inner_->transcribe(samples);
+    }
+
+private:
+    std::shared_ptr<SpeechTranscriber> inner_;
+    double seconds_;
+};
+
+TEST_F(SlowLiveCallTests, WithoutHeadphonesEachSentenceStandsThereOnceHoweverLongItTakes) {
+    std::vector<float> far, near;
+    mix(far, 0, phrase("en-meeting"));
+    mix(far, 2.7, phrase("en-room"));
+    mix(far, 5.3, phrase("en-call"));
+    mix(near, 8.5, phrase("en-report"));
+    mix(near, 12, phrase("en-number"));
+    mix(near, 0.1, far, 0.3f);
+    near.resize(near.size() + 16'000);
+    far.resize(near.size());
+    std::vector<float> noisy = far; // all of it is one utterance
+    std::mt19937 random;
+    std::normal_distribution<float> noise(0, 0.007f);
+    for (float& sample : noisy) sample += noise(random);
+
+    const auto model = smallModel(models.path());
+    const auto call = [&](const std::vector<float>& others, double seconds) {
+        MeetingDatabase database;
+        TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt,
+                                       std::make_shared<SlowTranscriber>(model, seconds),
+                                       HallucinationFilter({}), true);
+        const auto loudspeaker = std::make_shared<HandedSource>(Speaker::others);
+        const auto microphone = std::make_shared<HandedSource>(Speaker::me);
+        pipeline.start({microphone, loudspeaker});
+        const double begun = platform::clocks::steadySeconds();
+        for (std::size_t at = 0; at + 1600 <= near.size(); at += 1600) {
+            const double time = begun + double(at) / 16'000;
+            platform::sleepSeconds(time + 0.1 - platform::clocks::steadySeconds());
+            loudspeaker->hand(std::span(others).subspan(at, 1600), time);
+            microphone->hand(std::span(near).subspan(at, 1600), time);
+        }
+        pipeline.stop();
+        pipeline.drain();
+        std::string mine, theirs;
+        for (const Segment& segment : stored(database))
+            (segment.speaker == Speaker::me ? mine : theirs) += segment.text + " ";
+        EXPECT_EQ(mine, "Please finish the report next week. My number is eight nine two six. ") << seconds;
+        EXPECT_EQ(theirs, "The meeting starts at ten. Room number seven is open. "
+                          "Anna will call you on Saturday. ")
+            << seconds;
+    };
+    std::vector<std::jthread> calls;
+    for (const double seconds : {0.5, 3.0, 5.0})
+        for (const auto* others : {&far, &noisy}) calls.emplace_back(call, std::cref(*others), seconds);
 }
 
 /// Recognises nothing while it is down.

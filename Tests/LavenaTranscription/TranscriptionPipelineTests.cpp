@@ -1,6 +1,7 @@
 #include "LavenaTranscription/TranscriptionPipeline.h"
 
 #include "LavenaAudio/SpeakerAudioBuffer.h"
+#include "LavenaCore/Storage/Database.h"
 #include "Tests/LavenaTranscription/ScriptedMeeting.h"
 
 #include <gmock/gmock.h>
@@ -21,7 +22,7 @@ protected:
     pipeline(ScriptedTranscriber::Script script, bool echoSuppression = false,
              std::shared_ptr<SpeakerAudioBuffer> speakerAudio = nullptr) {
         auto made = std::make_unique<TranscriptionPipeline>(
-            database.store, database.meetingId, database.startedAt,
+            database.store, database.meetingId, startedAt,
             std::make_shared<ScriptedTranscriber>(std::move(script)),
             HallucinationFilter(HallucinationFilter::defaultPhrases()), echoSuppression,
             std::move(speakerAudio));
@@ -38,6 +39,7 @@ protected:
     }
 
     MeetingDatabase database;
+    platform::Date startedAt = database.startedAt;
     std::atomic<int> errors = 0;
     std::atomic<std::int64_t> backlog = -1;
 };
@@ -150,6 +152,45 @@ TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     EXPECT_EQ(suppressed, 1);
 }
 
+/// All sound here is late: nothing has to wait for the clock.
+class LateEchoTests : public TranscriptionPipelineTests {
+protected:
+    LateEchoTests() {
+        startedAt = startedAt - 100;
+        meeting = pipeline(loudness, true);
+        meeting->start({me, others});
+    }
+    void waitForSegments(std::size_t count) {
+        while (stored().size() < count) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+
+    const std::shared_ptr<HandedSource> me = std::make_shared<HandedSource>(Speaker::me),
+                                        others = std::make_shared<HandedSource>(Speaker::others);
+    const double begun = platform::clocks::steadySeconds() - 100;
+    std::unique_ptr<TranscriptionPipeline> meeting;
+};
+
+TEST_F(LateEchoTests, TheUsersWordsWaitForWhatTheOthersSaidMeanwhile) {
+    others->hand(std::vector<float>(10 * 16'000, 0.8f), begun + 50); // and they go on
+    me->say(0.9f, begun + 53);
+    me->say(0.1f, begun + 56);
+    while (backlog != 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_THAT(stored(), IsEmpty());
+    others->say(0.8f, begun + 60);
+    waitForSegments(2);
+    EXPECT_THAT(stored(), ElementsAre("others: loud", "me: quiet"));
+}
+
+TEST_F(LateEchoTests, NobodyWaitsForWhatIsNeverRecognised) {
+    others->say(0.02f, begun + 50); // fails
+    me->say(0.1f, begun + 50);
+    waitForSegments(1);
+    others->hand(std::vector<float>(16'000, 0.8f), begun + 60); // then their source dies
+    me->say(0.9f, begun + 60);
+    waitForSegments(2);
+    EXPECT_THAT(stored(), ElementsAre("me: quiet", "me: loud"));
+}
+
 TEST_F(TranscriptionPipelineTests, DrainingWaitsForWordsThatAreJustBeingStored) {
     const auto me = std::make_shared<HandedSource>(Speaker::me);
     const auto meeting = pipeline(loudness, true);
@@ -201,6 +242,33 @@ TEST_F(TranscriptionPipelineTests, OutlivesTheTaskThatStartedIt) {
     EXPECT_THAT(stored(), ElementsAre("others: quiet"));
 }
 
+TEST_F(TranscriptionPipelineTests, KeepsWhatAFullDiskRefuses) {
+    Database disk(database.store->path(), false);
+    const auto fill = [&] {
+        disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(ABORT, 'full'); END");
+    };
+    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    const auto meeting = pipeline(loudness);
+    meeting->start({source});
+    const auto say = [&](float level, int failures) {
+        source->say(level);
+        while (backlog != 0 || errors != failures) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    fill();
+    say(0.9f, 1);
+    say(0.1f, 2);
+    disk.execute("DROP TRIGGER full");
+    say(0.9f, 2);
+    EXPECT_THAT(stored(), ElementsAre("others: loud", "others: quiet", "others: loud"));
+
+    fill();
+    say(0.1f, 3);
+    disk.execute("DROP TRIGGER full");
+    meeting->stop();
+    meeting->drain();
+    EXPECT_THAT(stored(), SizeIs(4));
+}
+
 TEST_F(TranscriptionPipelineTests, ReportsWhatCannotBeStored) {
     const auto source = std::make_shared<HandedSource>(Speaker::others);
     TranscriptionPipeline meeting(
@@ -221,7 +289,7 @@ TEST_F(TranscriptionPipelineTests, ReportsWhatCannotBeStored) {
     meeting.stop();
     source->onError(std::make_exception_ptr(platform::Error("gone")));
     meeting.drain();
-    EXPECT_EQ(errors, 2);
+    EXPECT_EQ(errors, 3) << "tried once more at the end";
     EXPECT_THAT(sourceErrors, ElementsAre("others"));
 }
 

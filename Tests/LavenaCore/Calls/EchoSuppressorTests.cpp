@@ -71,7 +71,28 @@ TEST(EchoSuppressorTests, OnlyTheSameTimeProvesAnEcho) {
         suppressor.submit(others(start, start + 3, mine.text), 15.5);
         EXPECT_EQ(suppressor.suppressedCount(), suppressed) << start;
     }
+    // Of a long utterance only the words of that time count, where they have times.
+    for (const auto& [wordsAt, suppressed] : {std::pair(11.0, 1), {20.0, 0}, {0.0, 1}}) {
+        EchoSuppressor suppressor;
+        auto speech = others(5, 30, "now let me check the numbers of May");
+        if (wordsAt > 0)
+            speech.words = {
+                {" now", 5, 6}, {" let me check the numbers", wordsAt, wordsAt + 2}, {" of May", 29, 30}};
+        suppressor.submit(speech, 31);
+        suppressor.submit(mine, 32);
+        EXPECT_EQ(suppressor.suppressedCount(), suppressed) << wordsAt;
+    }
+    // Those who talk without a pause are cut somewhere, maybe here.
     EchoSuppressor suppressor;
+    auto before = others(0, 11, "now let me"), after = others(11, 30, "check the numbers");
+    before.words = {{" now", 9.5, 10}, {" let", 10, 10.5}, {" me", 10.5, 11}};
+    after.words = {{" check", 11, 11.4}, {" the", 11.4, 11.5}, {" numbers", 11.5, 12}};
+    suppressor.submit(before, 12);
+    suppressor.submit(mine, 13);
+    suppressor.submit(after, 31);
+    EXPECT_EQ(suppressor.suppressedCount(), 1);
+
+    suppressor = {};
     suppressor.submit(others(10, 12, mine.text), 12);
     suppressor.release(132.1);
     EXPECT_THAT(suppressor.submit(mine, 132.1), ElementsAre(mine)) << "forgotten after two minutes";

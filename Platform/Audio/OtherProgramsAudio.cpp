@@ -2,6 +2,7 @@
 
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Audio/PlayedChannels.h"
 #include "Platform/Audio/SampleConverter.h"
 #include "Platform/Audio/SoundServer.h"
 #include "Platform/Audio/SoundTrack.h"
@@ -88,21 +89,6 @@ private:
     std::optional<double> end_;   ///< when the sample behind it is to be heard
     SoundTrack track_;
 };
-
-/// The channels of an output that a program plays into: those of its own names. The server gives one channel
-/// to all, or to the centre and both sides.
-pa_channel_map playedChannels(const pa_channel_map& program, const pa_channel_map& output) {
-    pa_channel_map played{};
-    const auto add = [&](pa_channel_position_t position) {
-        if (pa_channel_map_has_position(&output, position)) played.map[played.channels++] = position;
-    };
-    for (int i = 0; i < program.channels; ++i) add(program.map[i]);
-    if (played.channels == 0) {
-        add(PA_CHANNEL_POSITION_FRONT_LEFT);
-        add(PA_CHANNEL_POSITION_FRONT_RIGHT);
-    }
-    return played.channels == 0 ? output : played;
-}
 
 struct Output {
     SoundStream::Source source; ///< what all programs play there

@@ -4,10 +4,10 @@
 
 namespace lavena {
 
-std::vector<float> AudioFileReader::samples(const platform::Path& path, bool* isCutShort) {
-    platform::SampleReader reader(path, 16'000);
+std::vector<float> AudioFileReader::samples(const platform::Path& path, Missing* missing) {
+    platform::SampleReader reader(path, 16'000, &platform::AVAudioPCMBuffer::loudMean);
     std::vector<float> samples = reader.readAll();
-    if (isCutShort) *isCutShort = reader.isCutShort();
+    if (missing) *missing = {reader.isCutShort(), reader.file().trackCount() > 1};
     return samples;
 }
 

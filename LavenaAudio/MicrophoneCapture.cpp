@@ -5,7 +5,6 @@
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleConverter.h"
 
-#include <algorithm>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -15,15 +14,6 @@ namespace lavena {
 using platform::AudioError;
 using platform::AVAudioPCMBuffer;
 using platform::SampleConverter;
-
-namespace {
-
-/// An array of microphones hears the voice in few of its channels, so their average is quiet.
-void amplify(std::vector<float>& samples) {
-    for (float& sample : samples) sample = std::clamp(sample * 16, -1.0f, 1.0f);
-}
-
-} // namespace
 
 void MicrophoneCapture::start() {
     // Outside the lock, which its handler takes and its destructor waits for.
@@ -47,8 +37,7 @@ void MicrophoneCapture::record() {
                               const AVAudioPCMBuffer& buffer, double time) {
             if (!*converter) converter->emplace(buffer.format().sampleRate, 16'000);
             std::vector<float> samples;
-            (*converter)->convert(buffer.mean(), samples);
-            if (buffer.format().channelCount > 2) amplify(samples);
+            (*converter)->convert(buffer.loudMean(), samples);
             if (!samples.empty()) onSamples({samples, time});
         });
     } catch (const AudioError& error) {

@@ -16,10 +16,13 @@ namespace lavena::cli {
 std::vector<float> readRecording(const std::optional<std::string>& file) {
     if (!file) throw CommandError("podaj plik audio\n\n" + usage());
     try {
-        bool isCutShort = false;
-        auto samples = AudioFileReader::samples(platform::files::expandingTilde(*file), &isCutShort);
-        if (isCutShort)
+        AudioFileReader::Missing missing;
+        auto samples = AudioFileReader::samples(platform::files::expandingTilde(*file), &missing);
+        if (missing.end)
             platform::streams::writeErrors("uwaga: " + *file + " się urywa, nagranie miało być dłuższe\n");
+        if (missing.otherTracks)
+            platform::streams::writeErrors("uwaga: " + *file +
+                                           " ma kilka ścieżek dźwiękowych, czytam tylko jedną\n");
         return samples;
     } catch (const platform::AudioError& error) {
         throw CommandError("nie mogę odczytać " + *file + ": " + error.what());

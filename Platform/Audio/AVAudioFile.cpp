@@ -10,6 +10,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -56,6 +57,12 @@ public:
     std::int64_t estimatedLength() const {
         if (format_->duration <= 0) return 0; // unknown
         return av_rescale(format_->duration, std::lround(processingFormat_.sampleRate), AV_TIME_BASE);
+    }
+
+    std::size_t trackCount() const {
+        const std::span streams(format_->streams, format_->nb_streams);
+        return static_cast<std::size_t>(std::ranges::count_if(
+            streams, [](const auto* each) { return each->codecpar->codec_type == AVMEDIA_TYPE_AUDIO; }));
     }
 
     /// Frames decoded and not yet taken; goes on decoding when there are none. 0 at the end.
@@ -248,6 +255,7 @@ AVAudioFile& AVAudioFile::operator=(AVAudioFile&&) noexcept = default;
 
 const AVAudioFormat& AVAudioFile::processingFormat() const { return decoder_->processingFormat(); }
 std::int64_t AVAudioFile::estimatedLength() const { return decoder_->estimatedLength(); }
+std::size_t AVAudioFile::trackCount() const { return decoder_->trackCount(); }
 bool AVAudioFile::isCutShort() const { return decoder_->isCutShort(); }
 
 void AVAudioFile::read(AVAudioPCMBuffer& buffer, std::size_t frameCount) {

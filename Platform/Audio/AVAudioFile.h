@@ -28,6 +28,9 @@ public:
     /// The frames that its header promises: 0 when it says nothing, and anything when it is wrong.
     std::int64_t estimatedLength() const;
 
+    /// The sound tracks in it. One is read: the one that players take.
+    std::size_t trackCount() const;
+
     /// Replaces the buffer's frames by the next `frameCount` ones, fewer when the capacity or the rest of the
     /// file is smaller, and sets its frame length: 0 at the end. The buffer has the processing format. Throws
     /// AudioError when the file cannot be read further, also because it was cut meanwhile; what stands before

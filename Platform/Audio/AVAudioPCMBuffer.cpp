@@ -3,8 +3,20 @@
 #include "Platform/Audio/AudioError.h"
 
 #include <algorithm>
+#include <cmath>
+#include <span>
 
 namespace platform {
+
+namespace {
+
+float power(std::span<const float> samples) {
+    float sum = 0;
+    for (const float sample : samples) sum += sample * sample;
+    return sum;
+}
+
+} // namespace
 
 AVAudioPCMBuffer::AVAudioPCMBuffer(const AVAudioFormat& format, std::size_t frameCapacity)
     : format_(format), frameCapacity_(frameCapacity) {
@@ -30,6 +42,23 @@ std::vector<float> AVAudioPCMBuffer::mean() const {
     }
     const float share = 1 / static_cast<float>(format_.channelCount);
     for (float& sample : mean) sample *= share;
+    return mean;
+}
+
+std::vector<float> AVAudioPCMBuffer::loudMean() const {
+    std::vector<float> mean = this->mean();
+    if (format_.channelCount <= 2) return mean;
+    // In stretches of 50 ms: who speaks next may stand elsewhere.
+    const auto stretch = static_cast<std::size_t>(format_.sampleRate / 20);
+    for (std::size_t at = 0; at < mean.size(); at += stretch) {
+        const std::span samples(mean.data() + at, std::min(stretch, mean.size() - at));
+        float loudest = 0;
+        for (std::size_t channel = 0; channel < format_.channelCount; ++channel)
+            loudest = std::max(loudest, power({floatChannelData(channel) + at, samples.size()}));
+        if (loudest == 0) continue;
+        const float gain = std::min(std::sqrt(loudest / power(samples)), 16.0f);
+        for (float& sample : samples) sample *= gain;
+    }
     return mean;
 }
 

@@ -28,6 +28,9 @@ public:
 
     /// The plain average of all channels, frame by frame.
     std::vector<float> mean() const;
+    /// The same, but of more than two channels as loud as the loudest of them: a voice often stands in one,
+    /// in the centre of a film or before one of a laptop's microphones.
+    std::vector<float> loudMean() const;
 
 private:
     AVAudioFormat format_;

@@ -1,6 +1,8 @@
 #include "LavenaAudio/AudioFileReader.h"
 
 #include "Platform/Audio/AudioError.h"
+#include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Tests/Platform/Audio/SoundProbe.h"
 #include "Tests/Support/Resources.h"
@@ -15,6 +17,24 @@ TEST(AudioFileReaderTests, ReadsAnyFileWhole) {
     EXPECT_NEAR(double(samples.size()), 34 * 16'000.0, 16'000);
     EXPECT_GT(countAbove(0.005f, samples), 5 * 16'000u);
     EXPECT_THROW(AudioFileReader::samples("/nowhere/call.wav"), platform::AudioError);
+
+    // A film whose voices stand in the centre, with a second sound track.
+    const platform::TemporaryFolder folder;
+    const auto film = folder / "film.mka";
+    const auto made = platform::run(
+        {.program = "/usr/bin/ffmpeg",
+         .arguments = {"-v", "error", "-f", "lavfi", "-i",
+                       "aevalsrc=0|0|0.2*sin(2000*t)|0|0|0:c=5.1:s=48000:d=2", "-f", "lavfi", "-i",
+                       "anullsrc=d=2", "-map", "0", "-map", "1", "-c:a", "flac", film.string()}},
+        "");
+    ASSERT_EQ(made.exit.code, 0) << made.errors;
+    AudioFileReader::Missing missing;
+    const auto voices = AudioFileReader::samples(film, &missing);
+    EXPECT_NEAR(levelOf(1000 / std::numbers::pi, voices.data() + 8000, 16'000, 16'000), 0.2, 0.01);
+    EXPECT_TRUE(missing.otherTracks);
+    EXPECT_FALSE(missing.end);
+    AudioFileReader::samples(resources / "voices-mini/meetings/meeting1.flac", &missing);
+    EXPECT_FALSE(missing.otherTracks);
 
     const platform::Cancellation flag;
     flag.cancel();

@@ -41,20 +41,17 @@ protected:
     MicrophoneCapture capture;
 };
 
-TEST_F(MicrophoneCaptureTests, MakesArraysOfMicrophonesLouder) {
-    const struct {
-        int channels;
-        float spoken, heard;
-    } cases[] = {{1, 1.2f, 1.2f}, {2, 0.1f, 0.1f}, {4, 0.01f, 0.16f}, {4, 0.1f, 1}, {4, -0.2f, -1}};
-    for (const auto& [channels, spoken, heard] : cases) {
+TEST_F(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
+    const std::pair<int, float> cases[] = {{1, 1.2f}, {2, 0.1f}, {4, 0.01f}, {4, -0.2f}};
+    for (const auto& [channels, spoken] : cases) {
         const auto device = server.plugInMicrophone("microphone", 16'000, channels);
         SoundProbe latest;
         capture.onSamples = [&](const TimedSamples& sound) { latest.add(sound.samples); };
         capture.start();
         device->hear(std::vector<float>(16'000, spoken));
-        EXPECT_TRUE(latest.waitFor([heard = heard](const auto& samples) {
+        EXPECT_TRUE(latest.waitFor([spoken = spoken](const auto& samples) {
             return std::count_if(samples.begin(), samples.end(),
-                                 [heard](float sample) { return std::abs(sample - heard) < 1e-4f; }) > 8000;
+                                 [spoken](float sample) { return std::abs(sample - spoken) < 1e-4f; }) > 8000;
         })) << channels
             << " channels, " << spoken;
         capture.stop();

@@ -110,4 +110,30 @@ TEST(AVAudioPCMBufferTest, knowsTheMeanOfItsChannels) {
     EXPECT_THAT(buffer.mean(), ElementsAre(0, 0.5f));
 }
 
+TEST(AVAudioPCMBufferTest, aVoiceInOneOfManyChannelsKeepsItsLevel) {
+    const struct {
+        std::vector<double> levels; ///< of one tone, in each channel
+        double mixed;
+    } cases[] = {
+        {{0.2}, 0.2},
+        {{0.2, 0}, 0.1},
+        {{0, 0, 0.2, 0, 0, 0}, 0.2},
+        {{0.2, 0.2, 0.2, 0.2}, 0.2},
+        {{0.2, -0.2, 0, 0.002}, 0.008}, // no more than 16 times
+        {{0, 0, 0}, 0},
+    };
+    for (const auto& [levels, mixed] : cases) {
+        SCOPED_TRACE(testing::Message() << levels.size() << " channels, " << mixed);
+        AVAudioPCMBuffer buffer(AVAudioFormat::standard(44100, levels.size()), 10000);
+        buffer.setFrameLength(9999);
+        for (std::size_t channel = 0; channel < levels.size(); ++channel)
+            std::ranges::copy(tone(441, 44100, 9999 / 44100.0, levels[channel]),
+                              buffer.floatChannelData(channel));
+        const auto mono = buffer.loudMean();
+        ASSERT_EQ(mono.size(), 9999u);
+        for (std::size_t at = 0; at < 9900; at += 2200)
+            EXPECT_NEAR(levelOf(441, mono.data() + at, 1000, 44100), mixed, 0.001) << at;
+    }
+}
+
 } // namespace

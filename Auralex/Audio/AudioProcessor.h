@@ -46,7 +46,7 @@ public:
     static std::vector<float> loadAudioAsFloatArray(const platform::Path& fromPath,
                                                     const ChannelMode& channelMode = {}, double startTime = 0,
                                                     std::optional<double> endTime = std::nullopt);
-    /// All files at once; one outcome a file, in their order.
+    /// Several files at once; one outcome a file, in their order.
     static std::vector<Outcome<std::vector<float>>> loadAudio(const std::vector<platform::Path>& fromPaths,
                                                               const ChannelMode& channelMode = {});
     /// Reads ahead while earlier pieces are transcribed; cuts at silences, into pieces that fit a window.

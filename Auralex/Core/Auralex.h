@@ -134,9 +134,9 @@ public:
 
     using AudioArrays = std::vector<std::span<const float>>;
     using Outcomes = std::vector<Outcome<TranscriptionResults>>;
-    /// Many arrays, as many at once as the greatest `concurrentWorkerCount` says (0: all). One outcome an
-    /// array, in their order; never throws. `seekOffsets` says where each array stands for the segment
-    /// callback. The progress callback's `windowId` is the number of the array.
+    /// Many arrays, as many at once as the greatest `concurrentWorkerCount` says (0: a few a core). One
+    /// outcome an array, in their order; never throws. `seekOffsets` says where each array stands for the
+    /// segment callback. The progress callback's `windowId` is the number of the array.
     virtual Outcomes
     transcribeWithOptions(const AudioArrays& audioArrays,
                           const std::vector<std::optional<DecodingOptions>>& decodeOptionsArray,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/System/Host.h"
 #include "Platform/Tasks/Task.h"
 
 #include <algorithm>
@@ -32,15 +33,16 @@ struct Outcome {
     }
 };
 
-/// Does work(i) for every i below `count`, in batches of `atOnce` (0: all at once), each after the last has
+/// Does work(i) for every i below `count`, in batches of `atOnce` (0: four a core), each after the last has
 /// ended. One outcome each, in their order: a piece that fails stops no other. Where the system refuses a
 /// thread, the caller's does the work.
 template<class Work>
 auto outcomes(std::size_t count, std::size_t atOnce, const Work& work) {
     using Result = Outcome<std::invoke_result_t<const Work&, std::size_t>>;
     std::vector<Result> results(count);
+    if (atOnce == 0) atOnce = 4 * static_cast<std::size_t>(host::cores());
     for (std::size_t begin = 0; begin < count;) {
-        const std::size_t end = begin + std::min(atOnce == 0 ? count : atOnce, count - begin);
+        const std::size_t end = begin + std::min(atOnce, count - begin);
         std::vector<Task<>> others;
         others.reserve(end - begin);
         for (; begin < end; ++begin) {

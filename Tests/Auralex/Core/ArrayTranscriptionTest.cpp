@@ -149,9 +149,9 @@ TEST(ArrayTranscriptionTest, BatchesAnswerInOrder) {
     EXPECT_THAT(texts(outcomes[1].get()), ElementsAre("4"));
     EXPECT_EQ(errorOf([&] { outcomes[2].get(); }), "fault at 0");
 
-    engine.together = 5;
+    engine.together = 4;
     const auto results = engine.transcribe(arrays);
-    EXPECT_EQ(engine.mostAtOnce, 5) << "without a limit all run at once";
+    EXPECT_GE(engine.mostAtOnce, 4) << "without a limit a few a core run at once";
     ASSERT_EQ(results.size(), 5u);
     EXPECT_FALSE(results[2]);
     EXPECT_THAT(texts(*results[4]), ElementsAre("1"));

@@ -43,6 +43,18 @@ TEST(Outcomes, ComeInOrderAndABatchBeginsWhenTheLastHasEnded) {
     EXPECT_TRUE(outcomes(0, 3, [](std::size_t i) { return i; }).empty());
 }
 
+TEST(Outcomes, ManyPiecesTakeNoMoreThreadsThanKeepTheMachineBusy) {
+    const std::size_t most = 4 * static_cast<std::size_t>(host::cores());
+    std::atomic<std::size_t> now = 0;
+    for (const auto& running : outcomes(10 * most, 0, [&](std::size_t) {
+             const std::size_t running = ++now;
+             std::this_thread::sleep_for(std::chrono::milliseconds(5));
+             --now;
+             return running;
+         }))
+        EXPECT_LE(running.get(), most);
+}
+
 TEST(Outcomes, NeedNoThreadThatTheSystemRefuses) {
     const test::RefusedThreads refused;
     ASSERT_THROW(Task<>([] {}), Error);

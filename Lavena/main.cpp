@@ -80,7 +80,7 @@ int main(int count, char** arguments) {
     platform::ignoreBrokenPipes();
     const platform::Cancellation toldToEnd = platform::interruption::flag();
     const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR");
-    const auto place = snapshots ? nullptr : takePlace();
+    auto place = snapshots ? nullptr : takePlace();
     if (place && place->other()) {
         tellOf(*place->other());
         return EXIT_SUCCESS;
@@ -131,7 +131,11 @@ int main(int count, char** arguments) {
     // time.
     constexpr double limitSeconds = 10;
     everything.cancel();
-    if (!platform::waitForAllTasks(limitSeconds)) std::_Exit(status);
+    if (!platform::waitForAllTasks(limitSeconds)) {
+        // The system may keep a dead program for as long as a disk that it has asked doesn't answer.
+        place.reset();
+        std::_Exit(status);
+    }
     if (isRelaunching) platform::relaunch::now();
     return status;
 }

@@ -42,7 +42,8 @@ AppModel::Jobs::Jobs(AppModel& appModel, AppServices appServices)
       settingsStore(std::make_shared<SettingsStore>(SettingsStore::defaultURL(services.databasePath))),
       isFirstRun(!platform::files::exists(settingsStore->url())),
       diarization(services.diarization ? services.diarization : makeDiarization(background.cancellation)),
-      keeper(std::make_shared<TranscriptKeeper>(store)) {}
+      unfinished(std::make_shared<UnfinishedTranscripts>(services.databasePath.parent_path())),
+      keeper(std::make_shared<TranscriptKeeper>(store, unfinished)) {}
 
 void AppModel::Jobs::start() {
     state.settings = settingsStore->load();
@@ -54,12 +55,14 @@ void AppModel::Jobs::start() {
     reloadMeetings();
     if (store->isReadOnly())
         model.showError(L::onlyReading(services.databasePath, state.settings.transcriptFolderURL().string()));
-    const auto stale = recover();
+    const auto latest = recover();
     loginItem.configureOnFirstLaunch();
     model.refreshReadiness();
     if (!model.needsSetup() && !state.meetings.empty())
         model.setSelection(SidebarItem{state.meetings.front().id});
-    for (const std::int64_t id : stale) writeTranscript(id, false);
+    if (state.settings.saveTranscriptFiles)
+        for (const std::int64_t id : latest) updateTranscript(id);
+    finishTranscripts(false);
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
     updateCallMonitor();
@@ -68,40 +71,37 @@ void AppModel::Jobs::start() {
 }
 
 /// A crash leaves a meeting without its end, which is then its last utterance, or a transcript file that
-/// isn't up to date.
+/// isn't up to date. Gives the meetings whose files may be so.
 std::vector<std::int64_t> AppModel::Jobs::recover() {
-    std::vector<std::int64_t> stale;
-    if (!services.isOnlyCopy) return stale;
+    std::vector<std::int64_t> latest;
+    if (!services.isOnlyCopy) return latest;
     bool hasClosed = false;
     constexpr int recent = 5;
     for (const Meeting& meeting : state.meetings | std::views::take(recent)) {
-        if (meeting.endedAt) {
-            if (platform::files::exists(file(meeting))) stale.push_back(meeting.id);
-            continue;
-        }
+        latest.push_back(meeting.id);
+        if (meeting.endedAt) continue;
         try {
             double seconds = 0;
             for (const Segment& segment : store->segments(meeting.id))
                 seconds = std::max(seconds, segment.end);
-            store->endMeeting(meeting.id, meeting.startedAt + seconds);
+            meetingEnder()(meeting.id, meeting.startedAt + seconds);
             hasClosed = true;
-            stale.push_back(meeting.id);
         } catch (const StoreError&) {
             // The next start tries again; the others don't wait for that.
         }
     }
     if (hasClosed) reloadMeetings();
-    return stale;
+    return latest;
 }
 
 AppModel::Jobs::~Jobs() {
     // Nobody will hear of it, but what was said is written down.
     if (state.recording.isRecording())
         beside(
-            [live = *live, store = store, now = model.meetingTime()] {
+            [live = *live, end = meetingEnder(), now = model.meetingTime()] {
                 live.pipeline->stop();
                 live.pipeline->drain();
-                store->endMeeting(live.id, now);
+                end(live.id, now);
             },
             platform::Cancellation());
 }

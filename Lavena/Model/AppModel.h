@@ -75,8 +75,9 @@ public:
     platform::Date meetingTime() const;
     void renameMeeting(std::int64_t id, std::string_view title);
     void deleteMeeting(std::int64_t id); ///< not the one that is being recorded
-    /// The meeting's transcript file, if there is one. It outlives the meeting: it is the user's own.
-    std::optional<platform::Path> transcriptFile(std::int64_t id) const;
+    /// Tells of the meeting's transcript file, if there is one. It outlives the meeting: it is the user's
+    /// own. Where his folder doesn't answer, none is told of after a second.
+    void findTranscriptFile(std::int64_t id, std::function<void(const std::optional<platform::Path>&)> then);
 
     // Recording
     enum class StopReason { manual, callEnded };

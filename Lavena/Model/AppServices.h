@@ -66,9 +66,9 @@ struct AppServices {
     HTTPTransport updateTransport;                                        ///< empty: the program's own client
 
     /// What only a window can do. Each returns at once; the receiver is called on the main loop, and not at
-    /// all when the user changes his mind.
+    /// all when the user changes his mind. The folders where the questions begin are there, and answer.
     using PathReceiver = std::function<void(platform::Path)>;
-    std::function<void(std::string proposedName, PathReceiver)> askForFile = [](auto&&...) {};
+    std::function<void(platform::Path proposed, PathReceiver)> askForFile = [](auto&&...) {};
     std::function<void(platform::Path start, PathReceiver)> askForFolder = [](auto&&...) {};
     std::function<void(std::string)> copyText = [](auto&&) {};
     std::function<void()> relaunch = [] {}; ///< ends the program as the user does, and starts it again

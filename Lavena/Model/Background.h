@@ -73,6 +73,16 @@ public:
         queue.add(job(std::move(work), std::move(done)));
     }
 
+    /// For a queue: the same work, which ends with the application because it is no loss.
+    template<class Work>
+    auto expendable(Work work) const {
+        return [work = std::move(work), end = cancellation] {
+            const platform::CancellationScope scope(end);
+            platform::checkCancellation();
+            return work();
+        };
+    }
+
     /// Whether a result is still to come.
     bool isBusy() const { return *running_ > 0; }
 

@@ -11,6 +11,7 @@
 #include "LavenaCore/Settings/SettingsStore.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaTranscription/WhisperTranscriber.h"
+#include "Platform/System/Folders.h"
 
 #include <exception>
 #include <functional>
@@ -75,7 +76,6 @@ struct AppModel::Jobs {
     const Keychain keychain;
     SerialQueue keyringWork;
     bool isKeyringRead = false; ///< `state.hasAPIKey` is known
-    std::function<bool()> keyringReader() const;
     void readKeyring();
     void setHasAPIKey(bool hasKey);
     LoginItem loginItem;
@@ -126,18 +126,26 @@ struct AppModel::Jobs {
     void identifySpeakers(const LiveMeeting& meeting);
 
     // Transcripts.cpp
+    const std::shared_ptr<UnfinishedTranscripts> unfinished;
     const std::shared_ptr<TranscriptKeeper> keeper;
     SerialQueue fileWork;                        ///< of the keeper
     std::map<std::int64_t, int> scheduledWrites; ///< numbers of the writes to come, by meeting
     int lastScheduledWrite = 0;
+    std::set<std::int64_t> writing; ///< meetings whose files are being written
+    std::string writingError;       ///< the last that was shown
     using FileReceiver = std::function<void(const std::optional<platform::Path>&)>;
     using KeeperResult = std::shared_future<TranscriptKeeper::Result>;
-    platform::Path file(const Meeting& meeting) const;
+    platform::Path exportFolder = platform::folders::documents(); ///< where the user saved a copy last
+    void look(std::function<std::optional<platform::Path>()> question, FileReceiver then);
+    void findStart(platform::Path folder, const std::function<void(const platform::Path&)>& then);
+    std::function<void(std::int64_t id, platform::Date end)> meetingEnder() const;
     void writeTranscript(std::int64_t id, bool force, const FileReceiver& then = {});
+    void updateTranscript(std::int64_t id, bool isRetry = false);
     std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
-                                          const KeeperResult& result);
+                                          const KeeperResult& result, bool isRetry = false);
     void scheduleTranscript(std::int64_t id);
     void takeInNames();
+    void finishTranscripts(bool isRetry);
 
     // Chat.cpp
     /// What a question leaves in its chat.

@@ -68,19 +68,33 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
     if (trimmed.empty()) return;
     Jobs& jobs = *jobs_;
     const auto folder = state().settings.transcriptFolderURL();
-    // With the files' work, so that no file is written under one name while the meeting gets another.
+    // There may be a file under the old title; who writes one meanwhile gives that the new name first. The
+    // keeper itself knows of a file that still grows.
+    const auto note = [unfinished = jobs.unfinished, folder](const std::optional<Meeting>& before) {
+        if (before && before->endedAt) unfinished->add(before->id, {folder, before->title});
+    };
     jobs.background.run(
-        jobs.fileWork,
-        [store = jobs.store, keeper = jobs.keeper, folder, id, trimmed] {
+        jobs.dataWork,
+        [store = jobs.store, id, trimmed, note] {
             const auto before = store->meeting(id);
+            note(before);
             store->renameMeeting(id, trimmed);
-            const auto after = store->meeting(id);
-            return before && after ? keeper->rename(*before, *after, folder) : TranscriptKeeper::Result();
+            return before;
         },
-        [&jobs, id, folder](const std::shared_future<TranscriptKeeper::Result>& result) {
-            jobs.written(id, folder, result);
+        [&jobs, id, folder, note](const std::shared_future<std::optional<Meeting>>& before) {
             jobs.reloadMeetings();
             if (jobs.isShown(id)) jobs.reloadShownMeeting(id);
+            // The folder may take longer than the database.
+            jobs.background.run(
+                jobs.fileWork,
+                [keeper = jobs.keeper, unfinished = jobs.unfinished, id, folder, note, before,
+                 isSaved = jobs.state.settings.saveTranscriptFiles] {
+                    note(before.get()); // a write that began under the old title has taken it for settled
+                    const auto result = keeper->update(id, folder);
+                    if (!isSaved) unfinished->remove(id); // nobody would come back to it
+                    return result;
+                },
+                [&jobs, id, folder](const Jobs::KeeperResult& result) { jobs.written(id, folder, result); });
         });
 }
 

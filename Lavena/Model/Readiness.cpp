@@ -80,17 +80,9 @@ void AppModel::grantNextPermission() {
 
 // The desktop
 
-/// For a task. A keyring that doesn't answer must not keep a program that ends: storing a key may take its
-/// time, looking for one may not.
-std::function<bool()> AppModel::Jobs::keyringReader() const {
-    return [keychain = keychain, end = background.cancellation] {
-        const platform::CancellationScope scope(end);
-        return keychain.hasStoredAPIKey();
-    };
-}
-
 void AppModel::Jobs::readKeyring() {
-    background.run(keyringWork, keyringReader(),
+    background.run(keyringWork,
+                   background.expendable([keychain = keychain] { return keychain.hasStoredAPIKey(); }),
                    [this](const std::shared_future<bool>& hasKey) { setHasAPIKey(hasKey.get()); });
 }
 
@@ -107,7 +99,9 @@ void AppModel::setAPIKey(std::string key, std::function<void(bool)> done) {
     Jobs& jobs = *jobs_;
     jobs.background.run(
         jobs.keyringWork,
-        [keychain = jobs.keychain, hasKey = jobs.keyringReader(), key = std::move(key)] {
+        [keychain = jobs.keychain, key = std::move(key),
+         hasKey =
+             jobs.background.expendable([keychain = jobs.keychain] { return keychain.hasStoredAPIKey(); })] {
             const bool isDone = keychain.setAPIKey(key);
             return Result{isDone, hasKey()};
         },

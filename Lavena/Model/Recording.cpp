@@ -165,7 +165,7 @@ platform::Date AppModel::meetingTime() const {
 
 void AppModel::Jobs::drained(StopReason reason) {
     background.run(
-        dataWork, [store = store, id = live->id, now = model.meetingTime()] { store->endMeeting(id, now); },
+        dataWork, [end = meetingEnder(), id = live->id, now = model.meetingTime()] { end(id, now); },
         // A meeting that stays without an end is closed at the next start.
         [this, reason](const std::shared_future<void>&) { ended(reason); });
 }

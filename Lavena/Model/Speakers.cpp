@@ -33,7 +33,7 @@ void AppModel::Jobs::identifySpeakers(const LiveMeeting& meeting) {
                            return; // logged; the speakers stay as the last live pass found them
                        }
                        refreshSpeakers(id);
-                       writeTranscript(id, false);
+                       if (state.settings.saveTranscriptFiles) updateTranscript(id);
                    });
 }
 

@@ -4,6 +4,7 @@
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaCore/Transcripts/TranscriptFiles.h"
 #include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <algorithm>
@@ -27,6 +28,17 @@ constexpr int watchedMeetings = 30;
 
 std::size_t hashOfTranscript(std::string_view file) {
     return std::hash<std::string>()(SpeakerSection::transcriptPart(file));
+}
+
+Meeting titled(Meeting meeting, const std::string& title) {
+    meeting.title = title;
+    return meeting;
+}
+
+/// Known not to be there. Of a disk that doesn't answer nothing is known.
+bool isMissing(const Path& path) {
+    std::error_code ignored;
+    return std::filesystem::status(path, ignored).type() == std::filesystem::file_type::not_found;
 }
 
 std::string withoutSpace(std::string_view text) {
@@ -152,36 +164,84 @@ Path TranscriptKeeper::put(const std::string& text, const Meeting& meeting, cons
     return file;
 }
 
-TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const Path& folder) {
-    auto transcript = StoredTranscript::read(*store_, meetingId);
-    if (!transcript || transcript->segments.empty()) return {};
-    Result result{TranscriptFiles::file(transcript->meeting, folder)};
+/// Gives the file that was written for another title its new name, if it is there.
+void TranscriptKeeper::rename(StoredTranscript& transcript, const std::string& title, const Path& folder,
+                              Result& result) {
+    const Meeting now = transcript.meeting, before = titled(now, title);
+    const Path old = TranscriptFiles::file(before, folder);
+    if (!files::exists(old)) return;
+    transcript.meeting = before; // as the file has it
+    const bool isOurs = takeIn(transcript, old, result);
+    transcript.meeting = now;
+    // First the heading: a file with an old one would count as its reader's own.
+    if (isOurs) put(transcript.markdown(), before, folder);
+    TranscriptFiles::rename(before, now, folder);
+    if (files::exists(old)) return; // another file has the name already: each stays as it is
+    if (auto written = written_.extract(old)) {
+        written.key() = TranscriptFiles::file(now, folder);
+        written_.insert(std::move(written));
+    }
+}
+
+TranscriptKeeper::Result TranscriptKeeper::bringUpToDate(StoredTranscript& transcript, const Path& folder) {
+    Result result;
+    const auto last = unfinished_->find(transcript.meeting.id);
+    if (last && last->folder == folder && last->title != transcript.meeting.title)
+        rename(transcript, last->title, folder, result);
+    result.file = TranscriptFiles::file(transcript.meeting, folder);
     while (true) {
         const auto found = stamp(*result.file);
-        if (!takeIn(*transcript, *result.file, result)) return result;
-        const std::string text = transcript->markdown();
+        if (!takeIn(transcript, *result.file, result)) return result;
+        const std::string text = transcript.markdown();
         if (stamp(*result.file) != found) continue; // somebody saved it in this moment
-        result.file = put(text, transcript->meeting, folder);
+        result.file = put(text, transcript.meeting, folder);
         return result;
     }
 }
 
-TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& from, const Meeting& to,
-                                                  const Path& folder) {
-    const Path before = TranscriptFiles::file(from, folder);
-    auto transcript = StoredTranscript::read(*store_, to.id);
-    if (!transcript || !files::exists(before)) return {};
-    Result result;
-    transcript->meeting = from;
-    const bool isOurs = takeIn(*transcript, before, result);
-    TranscriptFiles::rename(from, to, folder);
-    const Path after = TranscriptFiles::file(to, folder);
-    result.file = after;
-    // Where another file has the name already, each stays as it is.
-    if (!isOurs || (before != after && files::exists(before))) return result;
-    transcript->meeting = to;
-    put(transcript->markdown(), to, folder);
-    return result;
+TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const Path& folder) {
+    auto transcript = StoredTranscript::read(*store_, meetingId);
+    if (!transcript || transcript->segments.empty()) {
+        unfinished_->remove(meetingId);
+        return {};
+    }
+    const Meeting meeting = transcript->meeting;
+    const UnfinishedTranscripts::Place place{folder, meeting.title};
+    try {
+        Result result = bringUpToDate(*transcript, folder);
+        meeting.isOngoing() ? unfinished_->set(meetingId, place) : unfinished_->remove(meetingId);
+        return result;
+    } catch (const platform::FileError&) {
+        const Path file = TranscriptFiles::file(meeting, folder);
+        if (written_.contains(file) || files::exists(file))
+            unfinished_->set(meetingId, place);
+        else
+            unfinished_->add(meetingId, {});
+        throw;
+    }
+}
+
+TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const Path& folder) {
+    const auto meeting = store_->meeting(meetingId);
+    if (!meeting) return write(meetingId, folder);
+    const auto last =
+        unfinished_->find(meetingId).value_or(UnfinishedTranscripts::Place{folder, meeting->title});
+    if (!last.folder.empty() && isMissing(TranscriptFiles::file(titled(*meeting, last.title), last.folder))) {
+        const bool isDeleted = files::isFolder(last.folder);
+        if (isDeleted) unfinished_->remove(meetingId);
+        // Where the folder is missing, too, its disk may come back, unless the user has chosen another.
+        if (isDeleted || last.folder == folder) return {};
+    }
+    return write(meetingId, folder);
+}
+
+std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() const {
+    auto ids = unfinished_->meetings();
+    std::erase_if(ids, [this](std::int64_t id) {
+        const auto meeting = store_->meeting(id);
+        return meeting && meeting->isOngoing();
+    });
+    return ids;
 }
 
 std::vector<std::int64_t> TranscriptKeeper::meetingsWithNewNames(const std::vector<Meeting>& meetings,
@@ -192,6 +252,7 @@ std::vector<std::int64_t> TranscriptKeeper::meetingsWithNewNames(const std::vect
     for (const Meeting& meeting : meetings) {
         if (!identified.contains(meeting.id)) continue;
         if (++watched > watchedMeetings) break;
+        platform::checkCancellation(); // a slow disk takes its time over each
         const Path file = TranscriptFiles::file(meeting, folder);
         const auto now = stamp(file);
         const auto last = examined_.find(file);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "LavenaCore/Records/Meeting.h"
+#include "LavenaCore/Transcripts/UnfinishedTranscripts.h"
 #include "Platform/System/Path.h"
 
 #include <cstddef>
@@ -24,19 +25,23 @@ struct StoredTranscript;
 /// written. One thread at a time; all of it may take as long as a slow disk does.
 class TranscriptKeeper {
 public:
-    explicit TranscriptKeeper(std::shared_ptr<TranscriptStore> store) : store_(std::move(store)) {}
+    TranscriptKeeper(std::shared_ptr<TranscriptStore> store,
+                     std::shared_ptr<UnfinishedTranscripts> unfinished)
+        : store_(std::move(store)), unfinished_(std::move(unfinished)) {}
 
     struct Result {
         std::optional<platform::Path> file; ///< nothing for a meeting without utterances
         bool hadNewNames = false;           ///< they are stored now
     };
-    /// Takes in the names and brings the file up to date. Throws platform::FileError and StoreError; the file
-    /// is then as it was.
+    /// Takes in the names and brings the file up to date, with the name for the meeting's title. Throws
+    /// platform::FileError and StoreError; the file is then as it was, and counts as unfinished.
     Result write(std::int64_t meetingId, const platform::Path& folder);
 
-    /// Gives the file of a meeting that got another title its new name and heading, if there is a file.
-    /// Throws as `write` does.
-    Result rename(const Meeting& from, const Meeting& to, const platform::Path& folder);
+    /// The same for a file that is there or was never written: one that its user has deleted stays so.
+    Result update(std::int64_t meetingId, const platform::Path& folder);
+
+    /// The meetings that are over and whose files are unfinished. Throws StoreError.
+    std::vector<std::int64_t> unfinishedMeetings() const;
 
     /// Which of the meetings have names in their files that aren't stored. Reads only what has changed since
     /// the last call; a file that can't be read has none. Throws StoreError.
@@ -49,6 +54,9 @@ private:
     static std::optional<Stamp> stamp(const platform::Path& file);
     bool isAsWritten(const platform::Path& file) const;
 
+    Result bringUpToDate(StoredTranscript& transcript, const platform::Path& folder);
+    void rename(StoredTranscript& transcript, const std::string& title, const platform::Path& folder,
+                Result& result);
     bool takeIn(StoredTranscript& transcript, const platform::Path& file, Result& result);
     platform::Path put(const std::string& text, const Meeting& meeting, const platform::Path& folder);
 
@@ -60,6 +68,7 @@ private:
     };
 
     const std::shared_ptr<TranscriptStore> store_;
+    const std::shared_ptr<UnfinishedTranscripts> unfinished_;
     std::map<platform::Path, Written> written_; ///< files as this object left them
     std::map<platform::Path, Stamp> examined_;  ///< files already searched for names
 };

@@ -4,6 +4,7 @@
 #include "LavenaCore/Transcripts/TranscriptFiles.h"
 #include "Platform/Desktop/Opener.h"
 #include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <algorithm>
@@ -26,8 +27,36 @@ std::string reason(const std::exception& failure, const Path& folder) {
 
 // The files that the application keeps
 
-Path AppModel::Jobs::file(const Meeting& meeting) const {
-    return TranscriptFiles::file(meeting, state.settings.transcriptFolderURL());
+/// Asks about the user's folders, which may lie on a slow disk or on one that never answers: then there is
+/// nothing to tell after a second.
+void AppModel::Jobs::look(std::function<std::optional<Path>()> question, FileReceiver then) {
+    const auto receiver = std::make_shared<FileReceiver>(std::move(then));
+    const auto tell = [receiver](const std::optional<Path>& path) {
+        if (const auto once = std::exchange(*receiver, nullptr)) once(path);
+    };
+    background.run(std::move(question),
+                   [tell](const std::shared_future<std::optional<Path>>& path) { tell(path.get()); });
+    background.mailbox->after(1, [tell] { tell(std::nullopt); });
+}
+
+/// Where a dialog begins: in the folder, the nearest one above that is there, or the user's home.
+void AppModel::Jobs::findStart(Path folder, const std::function<void(const Path&)>& then) {
+    look(
+        [folder = std::move(folder)]() mutable -> std::optional<Path> {
+            while (!platform::files::exists(folder) && folder.has_relative_path())
+                folder = folder.parent_path();
+            return folder;
+        },
+        [then](const std::optional<Path>& start) { then(start.value_or(platform::folders::home())); });
+}
+
+/// For a task. Whoever is killed after a meeting's end still knows that its file isn't written.
+std::function<void(std::int64_t id, platform::Date end)> AppModel::Jobs::meetingEnder() const {
+    return [store = store, unfinished = unfinished,
+            isSaved = state.settings.saveTranscriptFiles](std::int64_t id, platform::Date end) {
+        isSaved ? unfinished->add(id, {}) : unfinished->remove(id);
+        store->endMeeting(id, end);
+    };
 }
 
 /// `force` writes it whatever the settings say. `then` hears of the file, if the meeting has one.
@@ -35,61 +64,103 @@ void AppModel::Jobs::writeTranscript(std::int64_t id, bool force, const FileRece
     scheduledWrites.erase(id);
     if (!force && !state.settings.saveTranscriptFiles) return;
     const Path folder = state.settings.transcriptFolderURL();
+    writing.insert(id);
     background.run(
         fileWork, [keeper = keeper, id, folder] { return keeper->write(id, folder); },
         [this, id, folder, then](const KeeperResult& result) {
+            writing.erase(id);
             const auto file = written(id, folder, result);
             if (then) then(file);
         });
 }
 
+/// Makes no file anew that the user has deleted.
+void AppModel::Jobs::updateTranscript(std::int64_t id, bool isRetry) {
+    const Path folder = state.settings.transcriptFolderURL();
+    const auto update = [keeper = keeper, id, folder] { return keeper->update(id, folder); };
+    const auto done = [=, this](const KeeperResult& result) { written(id, folder, result, isRetry); };
+    if (isRetry)
+        background.run(fileWork, background.expendable(update), done); // the next start tries it, too
+    else
+        background.run(fileWork, update, done);
+}
+
 /// What every work of the keeper ends with. Gives the meeting's file.
-std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder, const KeeperResult& result) {
+std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder, const KeeperResult& result,
+                                            bool isRetry) {
     try {
-        if (result.get().hadNewNames) refreshSpeakers(id);
-        return result.get().file;
+        const auto& [file, hadNewNames] = result.get();
+        if (hadNewNames) refreshSpeakers(id);
+        if (file) takeBack(writingError);
+        return file;
     } catch (const StoreError&) {
         // The file is as it was; the next write tries again.
     } catch (const std::exception& failure) {
-        model.showError(L::transcriptFileFailed(folder.string(), reason(failure, folder)));
+        if (isRetry) return std::nullopt; // it was said before
+        writingError = L::transcriptFileFailed(folder.string(), reason(failure, folder));
+        model.showError(writingError);
     }
     return std::nullopt;
 }
 
-/// Ten seconds after the first of many requests.
+/// Ten seconds after the first of many requests; later where the disk is slower than that.
 void AppModel::Jobs::scheduleTranscript(std::int64_t id) {
     if (!state.settings.saveTranscriptFiles || scheduledWrites.contains(id)) return;
     const int number = scheduledWrites[id] = ++lastScheduledWrite;
     background.mailbox->after(10, [this, id, number] {
         const auto scheduled = scheduledWrites.find(id);
-        if (scheduled != scheduledWrites.end() && scheduled->second == number) writeTranscript(id, false);
+        if (scheduled == scheduledWrites.end() || scheduled->second != number) return;
+        if (!writing.contains(id)) return writeTranscript(id, false);
+        scheduledWrites.erase(scheduled);
+        scheduleTranscript(id);
     });
+}
+
+/// Every minute: what couldn't be written, or was cut off by the end of the program.
+void AppModel::Jobs::finishTranscripts(bool isRetry) {
+    const auto again = [this] { background.mailbox->after(60, [this] { finishTranscripts(true); }); };
+    if (!state.settings.saveTranscriptFiles) return again();
+    background.run(fileWork,
+                   background.expendable([keeper = keeper] { return keeper->unfinishedMeetings(); }),
+                   [=, this](const std::shared_future<std::vector<std::int64_t>>& meetings) {
+                       try {
+                           for (const std::int64_t id : meetings.get()) updateTranscript(id, isRetry);
+                       } catch (const StoreError&) {
+                           // In a minute.
+                       }
+                       again();
+                   });
 }
 
 /// Every three seconds.
 void AppModel::Jobs::takeInNames() {
     const auto again = [this] { background.mailbox->after(3, [this] { takeInNames(); }); };
     if (!state.settings.saveTranscriptFiles) return again();
-    background.run(
-        fileWork,
-        [keeper = keeper, meetings = state.meetings, folder = state.settings.transcriptFolderURL()] {
-            return keeper->meetingsWithNewNames(meetings, folder);
-        },
-        [this, again](const std::shared_future<std::vector<std::int64_t>>& meetings) {
-            try {
-                for (const std::int64_t id : meetings.get()) writeTranscript(id, false);
-            } catch (const StoreError&) {
-                // Until the next look.
-            }
-            again();
-        });
+    background.run(fileWork,
+                   background.expendable([keeper = keeper, meetings = state.meetings,
+                                          folder = state.settings.transcriptFolderURL()] {
+                       return keeper->meetingsWithNewNames(meetings, folder);
+                   }),
+                   [this, again](const std::shared_future<std::vector<std::int64_t>>& meetings) {
+                       try {
+                           for (const std::int64_t id : meetings.get()) writeTranscript(id, false);
+                       } catch (const StoreError&) {
+                           // Until the next look.
+                       }
+                       again();
+                   });
 }
 
-std::optional<Path> AppModel::transcriptFile(std::int64_t id) const {
+void AppModel::findTranscriptFile(std::int64_t id, std::function<void(const std::optional<Path>&)> then) {
     const auto& meetings = state().meetings;
     const auto meeting = std::ranges::find(meetings, id, &Meeting::id);
-    if (meeting == meetings.end() || !platform::files::exists(jobs_->file(*meeting))) return std::nullopt;
-    return jobs_->file(*meeting);
+    if (meeting == meetings.end()) return then(std::nullopt);
+    jobs_->look(
+        [meeting = *meeting, folder = state().settings.transcriptFolderURL()] {
+            const Path file = TranscriptFiles::file(meeting, folder);
+            return platform::files::exists(file) ? std::optional(file) : std::nullopt;
+        },
+        std::move(then));
 }
 
 void AppModel::revealTranscriptFile(std::int64_t id) {
@@ -111,8 +182,10 @@ void AppModel::showDataFolder() {
 }
 
 void AppModel::chooseTranscriptFolder() {
-    jobs_->services.askForFolder(state().settings.transcriptFolderURL(), [this](const Path& folder) {
-        update([&](LavenaSettings& settings) { settings.transcriptFolder = folder.string(); });
+    jobs_->findStart(state().settings.transcriptFolderURL(), [this](const Path& start) {
+        jobs_->services.askForFolder(start, [this](const Path& folder) {
+            update([&](LavenaSettings& settings) { settings.transcriptFolder = folder.string(); });
+        });
     });
 }
 
@@ -123,19 +196,23 @@ void AppModel::exportMarkdown() {
     const Meeting& meeting = *state().meeting;
     using platform::text::replacing;
     const std::string name = replacing(replacing(meeting.title, ":", "-"), "/", "-") + ".md";
-    jobs_->services.askForFile(name, [this, id = meeting.id](const Path& file) {
+    const auto save = [this, id = meeting.id](const Path& file) {
+        const Path folder = jobs_->exportFolder = file.parent_path();
         jobs_->background.run(
             [store = jobs_->store, id, file] {
                 if (const auto transcript = StoredTranscript::read(*store, id))
                     platform::files::write(file, transcript->markdown());
             },
-            [this, folder = file.parent_path()](const std::shared_future<void>& result) {
+            [this, folder](const std::shared_future<void>& result) {
                 try {
                     result.get();
                 } catch (const std::exception& failure) {
                     showError(L::exportFailed(reason(failure, folder)));
                 }
             });
+    };
+    jobs_->findStart(jobs_->exportFolder, [this, name, save](const Path& start) {
+        jobs_->services.askForFile(start / name, save);
     });
 }
 

@@ -9,8 +9,6 @@
 #include "Lavena/Texts/L.h"
 #include "Lavena/Window/MainWindow.h"
 #include "Platform/Desktop/Notifications.h"
-#include "Platform/System/Files.h"
-#include "Platform/System/Folders.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -29,6 +27,12 @@ namespace lavena {
 namespace {
 
 QString nameOf(const platform::Path& path) { return QFile::decodeName(path.c_str()); }
+
+/// A dialog that isn't told at once where to begin looks where the last one was: perhaps on a disk that no
+/// longer answers.
+QFileDialog* makeDialog(QWidget* parent, const QString& folder) {
+    return new QFileDialog(parent, {}, folder);
+}
 
 void ask(QFileDialog* dialog, const AppServices::PathReceiver& receive) {
     dialog->setAttribute(Qt::WA_DeleteOnClose);
@@ -53,7 +57,6 @@ bool isPanelThere() {
 
 AppDelegate::AppDelegate(AppServices services)
     : mailbox_(std::make_shared<Mailbox>(services.loop)),
-      exportFolder_(nameOf(platform::folders::documents())),
       model_(withWindows(services)),
       quitting_(
           model_, services.loop, [this] { return confirmQuitting(); }, [] { QCoreApplication::exit(); }),
@@ -71,24 +74,19 @@ AppDelegate::AppDelegate(AppServices services)
 AppDelegate::~AppDelegate() { mailbox_->close(); }
 
 AppServices AppDelegate::withWindows(AppServices services) {
-    services.askForFile = [this](const std::string& proposedName, const AppServices::PathReceiver& receive) {
-        auto* dialog = new QFileDialog(window_.get());
+    services.askForFile = [this](const platform::Path& proposed, const AppServices::PathReceiver& receive) {
+        auto* dialog = makeDialog(window_.get(), nameOf(proposed.parent_path()));
         dialog->setAcceptMode(QFileDialog::AcceptSave);
         dialog->setNameFilter("Markdown (*.md)");
         dialog->setDefaultSuffix("md");
-        dialog->setDirectory(exportFolder_);
-        dialog->selectFile(plain(proposedName));
-        connect(dialog, &QFileDialog::fileSelected, this,
-                [this](const QString& file) { exportFolder_ = QFileInfo(file).path(); });
+        dialog->selectFile(plain(proposed.filename().string()));
         ask(dialog, receive);
     };
-    services.askForFolder = [this](platform::Path start, const AppServices::PathReceiver& receive) {
-        while (!platform::files::exists(start) && start.has_relative_path()) start = start.parent_path();
-        auto* dialog = new QFileDialog(window_.get());
+    services.askForFolder = [this](const platform::Path& start, const AppServices::PathReceiver& receive) {
+        auto* dialog = makeDialog(window_.get(), nameOf(start));
         dialog->setFileMode(QFileDialog::Directory);
         dialog->setOption(QFileDialog::ShowDirsOnly);
         dialog->setLabelText(QFileDialog::Accept, plainForButton(L::choose()));
-        dialog->setDirectory(nameOf(start));
         ask(dialog, receive);
     };
     services.copyText = [](const std::string& text) { QApplication::clipboard()->setText(plain(text)); };

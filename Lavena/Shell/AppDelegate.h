@@ -52,7 +52,6 @@ private:
     void endSession(QSessionManager& session);
 
     const std::shared_ptr<Mailbox> mailbox_;
-    QString exportFolder_; ///< where the next transcript goes unless the user says otherwise
     bool isRelaunching_ = false;
     AppModel model_;
     Quitting quitting_;

@@ -6,10 +6,12 @@
 #include "Lavena/Model/AppModel.h"
 #include "Lavena/Texts/L.h"
 
+#include <QApplication>
 #include <QDialog>
 #include <QHBoxLayout>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPointer>
 #include <QVBoxLayout>
 
 namespace lavena {
@@ -56,16 +58,19 @@ void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* ow
 }
 
 void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidget* owner) {
-    if (model.state().recording.concerns(meeting.id)) return;
-    std::string message = L::deleteBody();
-    if (const auto file = model.transcriptFile(meeting.id))
-        message += "\n\n" + L::deletedFileStays(file->string());
-    if (Alert{.title = L::deleteTitle(meeting.title),
-              .message = message,
-              .accept = L::deleteMeeting(),
-              .isDangerous = true}
-            .ask(owner))
-        model.deleteMeeting(meeting.id);
+    model.findTranscriptFile(meeting.id, [&model, meeting, owner = QPointer(owner)](const auto& file) {
+        // Asked twice, while the file's folder took its time.
+        if (!owner || QApplication::activeModalWidget()) return;
+        if (model.state().recording.concerns(meeting.id)) return;
+        std::string message = L::deleteBody();
+        if (file) message += "\n\n" + L::deletedFileStays(file->string());
+        if (Alert{.title = L::deleteTitle(meeting.title),
+                  .message = message,
+                  .accept = L::deleteMeeting(),
+                  .isDangerous = true}
+                .ask(owner))
+            model.deleteMeeting(meeting.id);
+    });
 }
 
 } // namespace lavena

@@ -1,9 +1,31 @@
 #include "LavenaCore/Storage/Database.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 
+#include <dlfcn.h>
+#include <sys/stat.h>
+
 using namespace lavena;
 using testing::ElementsAre;
 using testing::IsEmpty;
+
+namespace {
+
+/// Whoever looks for something there waits, as for a disk on a network that has gone.
+struct HangingFolder {
+    std::string path;
+    std::function<void()> hang;
+};
+std::atomic<const HangingFolder*> hangingFolder = nullptr;
+
+} // namespace
+
+/// Takes the place of the system's: every road into a folder begins here.
+extern "C" int stat(const char* path, struct stat* data) noexcept {
+    static const auto look = reinterpret_cast<int (*)(const char*, struct stat*)>(dlsym(RTLD_NEXT, "stat"));
+    const HangingFolder* hanging = hangingFolder;
+    if (hanging && std::string_view(path).starts_with(hanging->path)) hanging->hang();
+    return look(path, data);
+}
 
 namespace {
 
@@ -63,6 +85,46 @@ TEST_F(MainLoopTests, GoesOnWhileEverythingHangs) {
     EXPECT_TRUE(model->isBusy());
     mayGoOn.finish();
     settle();
+}
+
+TEST_F(MainLoopTests, GoesOnWhileTheTranscriptFolderHangs) {
+    {
+        TranscriptStore store(services.databasePath); // a crash left it
+        store.append({store.createMeeting("Plan", loop.start - 60).id, 1, 2, Speaker::me, "Hello.", {}});
+    }
+    platform::Path start;
+    services.askForFolder = [&](const platform::Path& path, const auto&) { start = path; };
+    const HangingFolder hanging{(folder / "transcripts").string(), [this] {
+                                    const platform::CancellationScope uncancelled{platform::Cancellation()};
+                                    hang();
+                                }};
+    hangingFolder = &hanging;
+    model = std::make_unique<Model>(services);
+    model->prepareModel();
+    waitFor([&] { return state().modelStatus.kind == ModelStatus::Case::ready && hung > 0; });
+    EXPECT_TRUE(state().meetings.front().endedAt);
+
+    model->startMeeting();
+    waitFor([&] { return state().recording.isRecording(); });
+    const auto id = state().recording.meeting;
+    microphone->say();
+    model->stopMeeting(Model::StopReason::manual);
+    waitFor([&] { return state().recording.isIdle(); });
+    model->renameMeeting(id, "Budget");
+    waitFor([&] { return state().meetings.front().title == "Budget"; });
+    std::optional<bool> hasFile;
+    model->findTranscriptFile(id, [&](const auto& file) { hasFile = file.has_value(); });
+    model->chooseTranscriptFolder();
+    loop.advance(1);
+    EXPECT_EQ(hasFile, false);
+    EXPECT_EQ(start, folder.path()); // the user's home
+
+    mayGoOn.finish();
+    settle();
+    hangingFolder = nullptr;
+    std::vector<std::string> files;
+    for (const auto& file : platform::files::list(folder / "transcripts")) files.push_back(file.filename());
+    EXPECT_THAT(files, ElementsAre(testing::EndsWith(" Plan.md"), testing::EndsWith(" Budget.md")));
 }
 
 TEST_F(MainLoopTests, WaitsForNoOtherWriter) {

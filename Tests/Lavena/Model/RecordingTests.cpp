@@ -208,7 +208,7 @@ TEST_F(RecordingTests, SpeakersAreToldApartWhileItGoesOnAndAtTheEnd) {
     settle();
     EXPECT_THAT(state().identifyingSpeakers, IsEmpty());
     EXPECT_EQ(state().speakers.turns.size(), 2u);
-    EXPECT_THAT(platform::files::read(*model->transcriptFile(id)),
+    EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
                 testing::HasSubstr("Speaker 1: Utterance 1."));
 }
 
@@ -259,6 +259,8 @@ TEST_F(RecordingTests, AnApplicationThatGoesDuringARecordingStoresWhatWasSaid) {
     ASSERT_TRUE(stored.front().endedAt);
     EXPECT_NEAR(*stored.front().endedAt - stored.front().startedAt, 600, 1);
     EXPECT_EQ(TranscriptStore(services.databasePath).segmentCount(stored.front().id), 1);
+    start();
+    EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
 }
 
 } // namespace

@@ -1,3 +1,4 @@
+#include "LavenaCore/Transcripts/UnfinishedTranscripts.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 #include "Tests/Support/Apart.h"
@@ -195,13 +196,16 @@ TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
 }
 
 TEST_F(TranscriptFilesTests, CopiesGoWhereTheUserWants) {
-    std::string proposed, copied;
-    services.askForFile = [&](const std::string& name, const AppServices::PathReceiver& receiver) {
-        proposed = name;
+    platform::Path proposed;
+    std::string copied;
+    services.askForFile = [&](const platform::Path& file, const AppServices::PathReceiver& receiver) {
+        proposed = file;
         receiver(folder / "copy.md");
     };
+    platform::Path beginning;
     services.askForFolder = [&](const platform::Path& start, const AppServices::PathReceiver& receiver) {
-        receiver(start / "new");
+        beginning = start;
+        receiver(folder / "transcripts/new");
     };
     services.copyText = [&](const std::string& text) { copied = text; };
     const auto id = storeMeeting();
@@ -214,14 +218,20 @@ TEST_F(TranscriptFilesTests, CopiesGoWhereTheUserWants) {
     model->exportMarkdown();
     model->copyTranscript();
     settle();
-    EXPECT_EQ(proposed, "Plan 10-30-Q3.md");
+    EXPECT_EQ(proposed, folder / "Plan 10-30-Q3.md"); // there are no "Documents"
     EXPECT_THAT(platform::files::read(folder / "copy.md"), HasSubstr("## Speakers"));
     EXPECT_EQ(copied, "[00:00:01] Me: Hello there.\n[00:00:03] Speaker 1: Good morning.\n"
                       "[00:00:05] Speaker 2: Hi.\n[00:00:07] Me: Let us begin.");
 
     model->chooseTranscriptFolder();
+    settle();
+    EXPECT_EQ(beginning, folder.path()); // the transcripts' own isn't there yet
     reveal(id);
-    EXPECT_EQ(model->transcriptFile(id)->parent_path(), folder / "transcripts/new");
+    std::optional<platform::Path> found;
+    model->findTranscriptFile(id, [&](const auto& file) { found = file; });
+    settle();
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->parent_path(), folder / "transcripts/new");
 }
 
 TEST_F(TranscriptFilesTests, WhatCantBeWrittenIsTold) {
@@ -237,6 +247,98 @@ TEST_F(TranscriptFilesTests, WhatCantBeWrittenIsTold) {
     EXPECT_THAT(state().banner->message, HasSubstr((folder / "transcripts").string()));
     // It goes into the report for support, where no title belongs.
     EXPECT_THAT(model->diagnostics().report(), Not(HasSubstr("Plan")));
+}
+
+/// The folder is on a disk that isn't there when the call ends.
+TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
+    using Step = std::function<void(std::int64_t)>;
+    const auto transcripts = folder / "transcripts", away = folder / "away";
+    const Step restart = [&](auto) {
+        model.reset();
+        platform::waitForAllTasks();
+        start();
+    };
+    const Step removeFile = [&](auto) { platform::files::remove(platform::files::list(away).front()); };
+    const struct {
+        const char* what;
+        bool isBegun; ///< there is a file from before the disk went
+        std::vector<Step> meanwhile, then;
+        platform::Path folder;
+        bool isWritten;
+    } cases[] = {
+        {"it is back", false, {}, {}, transcripts, true},
+        {"it is back after a restart", false, {restart}, {restart}, transcripts, true},
+        {"it has the beginning", true, {restart}, {}, transcripts, true},
+        {"the user has deleted the beginning", true, {removeFile}, {}, transcripts, false},
+        {"the same before a restart", true, {restart, removeFile}, {restart}, transcripts, false},
+        {"another title",
+         true,
+         {[&](auto id) { model->renameMeeting(id, "Budget"); }},
+         {},
+         transcripts,
+         true},
+        {"another folder",
+         true,
+         {[&](auto) {
+             model->update(
+                 [&](LavenaSettings& settings) { settings.transcriptFolder = (folder / "other").string(); });
+         }},
+         {},
+         folder / "other",
+         true},
+        {"the meeting is deleted",
+         false,
+         {[&](auto id) { model->deleteMeeting(id); }},
+         {},
+         transcripts,
+         false},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        change([&](LavenaSettings& settings) { settings.transcriptFolder = transcripts.string(); });
+        platform::files::createFolder(transcripts);
+        start();
+        record();
+        const auto id = state().recording.meeting;
+        model->renameMeeting(id, "Plan"); // of which there is no file yet
+        microphone->say();
+        waitFor([&] { return state().segments.size() == 1; });
+        settle();
+        if (each.isBegun) pass(10);
+        platform::files::move(transcripts, away);
+        platform::files::write(transcripts, "");
+        microphone->say();
+        stop();
+        EXPECT_TRUE(state().banner);
+        for (const auto& step : each.meanwhile) {
+            step(id);
+            settle();
+        }
+        pass(120);
+        platform::files::remove(transcripts);
+        platform::files::move(away, transcripts);
+        for (const auto& step : each.then) step(id);
+        pass(60);
+
+        const auto files = platform::files::list(each.folder);
+        ASSERT_EQ(files.size(), each.isWritten ? 1u : 0u);
+        if (each.isWritten) {
+            EXPECT_THAT(platform::files::read(files.front()), HasSubstr("- End: "));
+            EXPECT_FALSE(state().banner);
+        }
+        EXPECT_THAT(UnfinishedTranscripts(folder / "data").meetings(), IsEmpty());
+        platform::files::remove(transcripts);
+    }
+}
+
+/// As when the application is killed between the end of a call and its file.
+TEST_F(TranscriptFilesTests, WhatWasCutOffIsWrittenAtTheNextStart) {
+    const auto id = storeMeeting();
+    start();
+    EXPECT_FALSE(platform::files::exists(folder / "transcripts")); // the user may have deleted it
+    UnfinishedTranscripts(folder / "data").add(id, {});
+    start();
+    EXPECT_THAT(text(), HasSubstr("Let us begin."));
 }
 
 } // namespace

@@ -27,7 +27,10 @@ protected:
     /// Presses a key in the list; gives whether a question came up, and answers it.
     bool ask(int key, bool isAccepted) {
         return answering([=](QDialog& dialog) { isAccepted ? dialog.accept() : dialog.reject(); },
-                         [=, this] { press(&sidebar(), key); });
+                         [=, this] {
+                             press(&sidebar(), key);
+                             pump();
+                         });
     }
 };
 

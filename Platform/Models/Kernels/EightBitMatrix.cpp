@@ -37,13 +37,6 @@ LAVENA_VECTORIZED void scaled(const std::int8_t* numbers, float scale, float shi
     for (std::int64_t i = 0; i < count; ++i) to[i] = static_cast<float>(numbers[i]) * scale + shift;
 }
 
-LAVENA_VECTORIZED float sumOf(const float* x, std::int64_t count) {
-    float sum = 0;
-#pragma omp simd reduction(+ : sum)
-    for (std::int64_t i = 0; i < count; ++i) sum += x[i];
-    return sum;
-}
-
 /// The values that a row consists of, in order; behind them infinity.
 using Values = std::array<float, 16>;
 
@@ -268,7 +261,11 @@ bool EightBitMatrix::tabulateRow(std::int64_t row, const float* elements) {
 }
 
 void EightBitMatrix::lookUp(const std::int8_t* places, std::int64_t row, std::int8_t* to) const {
-    numbersAt(places, tables_.data() + row * tableSize, partDepth_, to);
+    const std::int8_t* const table = tables_.data() + row * tableSize;
+    if (const IntegerUnit* const unit = integerUnit())
+        unit->lookUp(places, table, partDepth_, to);
+    else
+        numbersAt(places, table, partDepth_, to);
 }
 
 void EightBitMatrix::convertRow(std::int64_t row, const float* elements) {

@@ -8,7 +8,6 @@
 #include <cmath>
 #include <cstddef>
 #include <limits>
-#include <numeric>
 #include <vector>
 
 namespace platform::network {
@@ -40,29 +39,18 @@ struct alignas(64) Apart {
 class PackedColumns {
 public:
     PackedColumns(const EightBitMatrix& weights, void* memory)
-        : bytes(bytesOfNumbers(weights)),
-          memory_(static_cast<std::byte*>(memory)),
-          partBytes_(bytesOfPart(weights)) {}
+        : memory_(static_cast<std::byte*>(memory)), partBytes_(bytesOfPart(weights)) {}
 
     static std::int64_t floatsFor(const EightBitMatrix& weights) {
-        const std::int64_t parts = weights.parts() * bytesOfNumbers(weights);
-        return (static_cast<std::int64_t>(sizeof(Apart)) + parts * bytesOfPart(weights)) / 4;
+        return (static_cast<std::int64_t>(sizeof(Apart)) + weights.parts() * bytesOfPart(weights)) / 4;
     }
 
-    /// Of each number. Where few are added up their errors hardly cancel out, and a second byte costs little.
-    const int bytes;
-
     Apart& apart() const { return *reinterpret_cast<Apart*>(memory_); }
-    /// `byte` 0 is the lowest.
-    PackedPart& part(std::int64_t number, int byte) const {
-        return *reinterpret_cast<PackedPart*>(memory_ + sizeof(Apart) + (number * bytes + byte) * partBytes_);
+    PackedPart& part(std::int64_t number) const {
+        return *reinterpret_cast<PackedPart*>(memory_ + sizeof(Apart) + number * partBytes_);
     }
 
 private:
-    static int bytesOfNumbers(const EightBitMatrix& weights) {
-        constexpr std::int64_t few = 1024;
-        return weights.depth() < few ? 2 : 1;
-    }
     static std::int64_t bytesOfPart(const EightBitMatrix& weights) {
         return static_cast<std::int64_t>(sizeof(PackedPart)) + weights.partDepth() * width;
     }
@@ -101,16 +89,17 @@ LAVENA_VECTORIZED void findRange(const float* x, std::int64_t step, std::int64_t
     range.size = sum / static_cast<float>(rows * width);
 }
 
-LAVENA_VECTORIZED void packRows(const float* const* rows, const float* factors, const float* zeros, int byte,
-                                float greatest, std::uint32_t* to) {
+constexpr float greatestByte = 255;
+
+LAVENA_VECTORIZED void packRows(const float* const* rows, const float* factors, const float* zeros,
+                                std::uint32_t* to) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < width; ++i) {
         std::uint32_t packed = 0;
         for (int row = 0; row < 4; ++row) {
             const float number = rows[row][i] * factors[i] + zeros[i];
-            const float bounded = number > 0 ? number < greatest ? number : greatest : 0;
-            const auto whole = static_cast<std::uint32_t>(static_cast<std::int32_t>(bounded));
-            packed |= (whole >> 8 * byte & 255) << 8 * row;
+            const float bounded = number > 0 ? number < greatestByte ? number : greatestByte : 0;
+            packed |= static_cast<std::uint32_t>(static_cast<std::int32_t>(bounded)) << 8 * row;
         }
         to[i] = packed;
     }
@@ -163,18 +152,15 @@ private:
         if (isUneven(range) && keepApart()) narrow(range);
         for (std::int64_t i = 0; i < width; ++i) packed_.apart().sums[i] += range.sums[i];
 
-        const float greatest = packed_.bytes == 1 ? 255 : 65535;
+        PackedPart& part = packed_.part(number);
         float factors[width], zeros[width];
         for (std::int64_t i = 0; i < width; ++i) {
-            const float scale = (range.highest[i] - range.lowest[i]) / greatest;
+            const float scale = (range.highest[i] - range.lowest[i]) / greatestByte;
             factors[i] = scale > 1e-36f ? 1 / scale : 0;
             const float zero = std::nearbyint(-range.lowest[i] * factors[i]);
             zeros[i] = zero + 0.5f; // what is cut off afterwards then rounds
-            for (int byte = 0; byte < packed_.bytes; ++byte) {
-                PackedPart& part = packed_.part(number, byte);
-                part.scales[i] = scale * (byte == 0 ? 1 : 256);
-                part.offsets[i] = byte == 0 ? -zero * scale : 0;
-            }
+            part.scales[i] = scale;
+            part.offsets[i] = -zero * scale;
         }
         static constexpr float nothing[width] = {};
         for (std::int64_t row = 0; row < weights_.partDepth(); row += 4) {
@@ -183,8 +169,7 @@ private:
                 four[i] = row + i < rows_ && !isApart_[static_cast<std::size_t>(row + i)]
                               ? elements_ + (row + i) * step_
                               : nothing;
-            for (int byte = 0; byte < packed_.bytes; ++byte)
-                packRows(four, factors, zeros, byte, greatest, packed_.part(number, byte).numbers(row / 4));
+            packRows(four, factors, zeros, part.numbers(row / 4));
         }
     }
 
@@ -250,20 +235,6 @@ private:
     std::array<bool, EightBitMatrix::longestPart> isApart_{};
 };
 
-/// Adds what one part of the depth contributes to a tile; the first part begins it.
-LAVENA_VECTORIZED void addPart(const std::int32_t* products, const PackedPart& columns, const float* scales,
-                               const float* sums, std::int64_t rows, bool isFirst, float* result) {
-    for (std::int64_t row = 0; row < rows; ++row) {
-        const float scale = scales[row], sum = sums[row];
-        float* const to = result + row * width;
-        const std::int32_t* const from = products + row * width;
-#pragma GCC ivdep
-        for (std::int64_t i = 0; i < width; ++i)
-            to[i] = (isFirst ? 0 : to[i]) + columns.scales[i] * scale * static_cast<float>(from[i]) +
-                    columns.offsets[i] * sum;
-    }
-}
-
 LAVENA_VECTORIZED void addRow(const float* elements, float factor, float* to) {
 #pragma GCC ivdep
     for (std::int64_t i = 0; i < width; ++i) to[i] += elements[i] * factor;
@@ -321,9 +292,9 @@ void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::i
                     const PackedColumns& columns, std::int64_t count, const Destination& destination) {
     const IntegerUnit& unit = *integerUnit();
     thread_local ThreadMemory memory;
-    float* const elements = memory.floats(rows * width);
+    float* const elements = memory.floats((rows + tileRows) * width);
+    std::fill_n(elements, rows * width, 0.0f);
     const std::int64_t depth = weights.partDepth();
-    alignas(64) std::int32_t products[tileRows * width];
     alignas(64) std::int8_t room[tileRows][EightBitMatrix::longestPart];
     // One part of the columns stays at hand while all rows pass by.
     for (std::int64_t part = 0; part < weights.parts(); ++part)
@@ -332,14 +303,14 @@ void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::i
             for (std::int64_t i = 0; i < tileRows; ++i)
                 numbers[i] =
                     reinterpret_cast<const std::int32_t*>(weights.numbers(part, firstRow + row + i, room[i]));
-            for (std::int64_t i = row; i < std::min(row + tileRows, rows); ++i)
-                if (i % weights.parts() == part) destination.prepare(i, count); // a few at a time
-            for (int byte = 0; byte < columns.bytes; ++byte) {
-                unit.bytes(numbers, columns.part(part, byte).numbers(), depth / 4, products);
-                addPart(products, columns.part(part, byte), weights.scales(part) + firstRow + row,
-                        weights.sums(part) + firstRow + row, std::min(tileRows, rows - row),
-                        part == 0 && byte == 0, elements + row * width);
-            }
+            if (part == weights.parts() - 1) // soon
+                for (std::int64_t i = row; i < std::min(row + tileRows, rows); ++i)
+                    destination.prepare(i, count);
+            const PackedPart& packed = columns.part(part);
+            unit.addBytes(numbers, packed.numbers(), depth / 4,
+                          {weights.scales(part) + firstRow + row, weights.sums(part) + firstRow + row,
+                           packed.scales, packed.offsets},
+                          elements + row * width);
         }
     const Apart& apart = columns.apart();
     for (std::int64_t row = 0; row < rows; ++row)
@@ -373,7 +344,7 @@ public:
         for (std::int64_t i = 0; i < depth; ++i)
             elements[i] = x[i * step] * (factors.empty() ? 1 : factors[static_cast<std::size_t>(i)]);
         std::fill(elements + depth, elements + whole, 0.0f);
-        *sum_ = std::accumulate(elements, elements + depth, 0.0f);
+        *sum_ = sumOf(elements, depth);
         if (integerUnit())
             for (std::int64_t part = 0, first = 0; part < weights_.parts();
                  ++part, first += weights_.partDepth())

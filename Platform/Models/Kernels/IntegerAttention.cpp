@@ -210,12 +210,14 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
     float* const turned = queryMemory.floats(depth_ * width * 2);
     auto* const packedQueries = reinterpret_cast<std::uint32_t*>(turned + depth_ * width);
     alignas(64) float queryScales[width];
-    for (std::int64_t row = 0; row < depth_; ++row)
-        for (std::int64_t i = 0; i < width; ++i) {
-            const std::int64_t query = std::min(i, count - 1);
-            turned[row * width + i] = queries.elements[queries.isTransposed ? query * queries.rowStep + row
-                                                                            : row * queries.rowStep + query];
-        }
+    for (std::int64_t row = 0; row < depth_; ++row) {
+        float* const to = turned + row * width;
+        if (queries.isTransposed)
+            for (std::int64_t i = 0; i < count; ++i) to[i] = queries.elements[i * queries.rowStep + row];
+        else
+            std::copy_n(queries.elements + row * queries.rowStep, count, to);
+        std::fill(to + count, to + width, to[0]);
+    }
     packColumns(turned, width, depth_, greatestFactor(depth_), packedQueries, queryScales);
     for (float& scale : queryScales) scale *= scale_;
 

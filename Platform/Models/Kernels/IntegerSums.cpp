@@ -56,6 +56,13 @@ LAVENA_VECTORIZED float greatestSize(const float* x, std::int64_t count) {
     return greatest;
 }
 
+LAVENA_VECTORIZED float sumOf(const float* x, std::int64_t count) {
+    float sum = 0;
+#pragma omp simd reduction(+ : sum)
+    for (std::int64_t i = 0; i < count; ++i) sum += x[i];
+    return sum;
+}
+
 const IntegerUnit* integerUnit() {
     static const IntegerUnit* const found = findUnit();
     return areIntegersUsed ? found : nullptr;

@@ -12,11 +12,19 @@ namespace platform::network {
 struct IntegerUnit {
     static constexpr std::int64_t tileRows = 6, tileColumns = 64;
 
-    /// sums[row][column] = rows[row] · column, for a whole tile. `columns` holds four bytes of every column,
-    /// then the next four.
-    using Tile = void (*)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
-                          std::int32_t* sums);
-    Tile bytes, shorts;
+    /// What whole numbers stand for: row · column is ofRows · ofColumns · (the sum of their products) +
+    /// rowSums · offsets.
+    struct Scales {
+        const float *ofRows, *rowSums;    ///< one a row
+        const float *ofColumns, *offsets; ///< one a column
+    };
+    /// results[row][column] += rows[row] · column, for a whole tile. `columns` holds four bytes of every
+    /// column, then the next four.
+    void (*addBytes)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
+                     const Scales& scales, float* results);
+    /// sums[row][column] = rows[row] · column, without scales.
+    void (*shorts)(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
+                   std::int32_t* sums);
 
     /// Four rows of 8 bits, in parts with a scale each, by a vector of 16 bits without sign, whose high and
     /// low bytes lie apart: result[row] = sum over the parts of scale · (256 · (row · high) + row · low).
@@ -24,7 +32,7 @@ struct IntegerUnit {
     struct Rows {
         const std::int8_t* numbers;       ///< of the first row; those of the next one lie behind
         std::int64_t rowBytes, partBytes; ///< from row to row, and from part to part
-        const std::int8_t* tables;        ///< 16 numbers a row, or null
+        const std::int8_t* tables;        ///< 16 numbers a row, with 48 bytes to spare behind them, or null
         const float* scales;              ///< one a row
         std::int64_t partScales;          ///< from part to part
         std::int64_t parts;
@@ -35,10 +43,14 @@ struct IntegerUnit {
         const float* scales;    ///< one a part
     };
     void (*vector)(const Rows& rows, const Vector& vector, float* result);
+
+    /// The numbers at `count` places, a multiple of 64, of a table like those of `Rows`.
+    void (*lookUp)(const std::int8_t* places, const std::int8_t* table, std::int64_t count, std::int8_t* to);
 };
 
 /// The greatest size of an element: whole numbers are made to fit it.
 float greatestSize(const float* x, std::int64_t count);
+float sumOf(const float* x, std::int64_t count);
 
 /// Null on processors that are no quicker with whole numbers, and while integers aren't used.
 const IntegerUnit* integerUnit();

@@ -13,8 +13,10 @@ constexpr std::int64_t lanes = VECTOR_BYTES / 4;
         asm(ENCODING "vpdpbusd %2, %1, %0" : "+v"(sums) : "v"(unsignedOnes), "v"(signedOnes));
 }
 
+/// Calls take(row, first column, sums) for every vector of the tile.
+template<typename Take>
 [[gnu::always_inline]] inline void sumTile(const std::int32_t* const* rows, const std::int32_t* columns,
-                                           std::int64_t steps, std::int32_t* results, bool areShorts) {
+                                           std::int64_t steps, bool areShorts, const Take& take) {
     constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns;
     for (std::int64_t first = 0; first < tileColumns; first += VECTORS_AT_ONCE * lanes) {
         Vector sums[tileRows][VECTORS_AT_ONCE] = {};
@@ -35,19 +37,27 @@ constexpr std::int64_t lanes = VECTOR_BYTES / 4;
 #pragma GCC unroll 8
         for (int row = 0; row < tileRows; ++row)
 #pragma GCC unroll 8
-            for (int i = 0; i < VECTORS_AT_ONCE; ++i)
-                *reinterpret_cast<Vector*>(results + row * tileColumns + first + i * lanes) = sums[row][i];
+            for (int i = 0; i < VECTORS_AT_ONCE; ++i) take(row, first + i * lanes, sums[row][i]);
     }
 }
 
-void bytesTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
-               std::int32_t* sums) {
-    sumTile(rows, columns, steps, sums, false);
+// The sums stay in registers until they are what they stand for.
+void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
+                  const IntegerUnit::Scales& scales, float* results) {
+    using Reals = float __attribute__((vector_size(VECTOR_BYTES), aligned(4), may_alias));
+    sumTile(rows, columns, steps, false, [&](int row, std::int64_t column, const Vector& sums) {
+        auto& result = *reinterpret_cast<Reals*>(results + row * IntegerUnit::tileColumns + column);
+        result += __builtin_convertvector(sums, Reals) *
+                      (*reinterpret_cast<const Reals*>(scales.ofColumns + column) * scales.ofRows[row]) +
+                  *reinterpret_cast<const Reals*>(scales.offsets + column) * scales.rowSums[row];
+    });
 }
 
 void shortsTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,
                 std::int32_t* sums) {
-    sumTile(rows, columns, steps, sums, true);
+    sumTile(rows, columns, steps, true, [&](int row, std::int64_t column, const Vector& some) {
+        *reinterpret_cast<Vector*>(sums + row * IntegerUnit::tileColumns + column) = some;
+    });
 }
 
 // Sixteen bytes hold the places of 32 numbers: of the first half in their low bits, of the second in the
@@ -65,17 +75,21 @@ void shortsTile(const std::int32_t* const* rows, const std::int32_t* columns, st
     return numbers;
 }
 
+/// A table of 16 numbers, again and again. Reads as much as a whole vector.
+[[gnu::always_inline]] inline Vector repeated(const std::int8_t* table) {
+    Vector order;
+    for (int i = 0; i < lanes; ++i) order[i] = i % 4;
+    return __builtin_shuffle(*reinterpret_cast<const Vector*>(table), order);
+}
+
 template<bool haveTables>
 [[gnu::always_inline]] inline void multiplyRows(const IntegerUnit::Rows& rows,
                                                 const IntegerUnit::Vector& vector, float* result) {
     using Reals = float __attribute__((vector_size(VECTOR_BYTES)));
     using Four = float __attribute__((vector_size(16)));
     Vector tables[4] = {};
-    using Number = std::int32_t __attribute__((aligned(1), may_alias));
     if (haveTables)
-        for (int row = 0; row < 4; ++row)
-            for (int i = 0; i < lanes; ++i)
-                tables[row][i] = reinterpret_cast<const Number*>(rows.tables + 16 * row)[i % 4];
+        for (int row = 0; row < 4; ++row) tables[row] = repeated(rows.tables + 16 * row);
     Reals sums[4] = {};
     for (std::int64_t part = 0; part < rows.parts; ++part) {
         const std::int8_t* const numbers = rows.numbers + part * rows.partBytes;
@@ -89,6 +103,8 @@ template<bool haveTables>
 #pragma GCC unroll 4
             for (int row = 0; row < 4; ++row) {
                 const std::int8_t* const here = numbers + row * rows.rowBytes + (haveTables ? at / 2 : at);
+                // The rows after the next: the processor doesn't guess that behind other parts these go on.
+                __builtin_prefetch(here + 8 * rows.rowBytes);
                 const Vector some =
                     haveTables ? lookedUp(here, tables[row]) : *reinterpret_cast<const Vector*>(here);
                 addProducts(highs[row], highPart, some, false);
@@ -121,4 +137,10 @@ void vectorByRows(const IntegerUnit::Rows& rows, const IntegerUnit::Vector& vect
         multiplyRows<false>(rows, vector, result);
 }
 
-constexpr IntegerUnit unit{bytesTile, shortsTile, vectorByRows};
+void lookUp(const std::int8_t* places, const std::int8_t* table, std::int64_t count, std::int8_t* to) {
+    const Vector numbers = repeated(table);
+    for (std::int64_t i = 0; i < count; i += VECTOR_BYTES)
+        *reinterpret_cast<Vector*>(to + i) = lookedUp(places + i / 2, numbers);
+}
+
+constexpr IntegerUnit unit{addBytesTile, shortsTile, vectorByRows, lookUp};

@@ -39,23 +39,23 @@ std::vector<T> numbers(std::size_t count, int lowest, int highest) {
     return all;
 }
 
-template<typename Row, typename Column>
-void expectTile(IntegerUnit::Tile tile, const std::vector<Row>& rows, const std::vector<Column>& columns) {
+template<typename Number, typename Tile, typename Row, typename Column>
+void expectTile(const Tile& tile, const std::vector<Row>& rows, const std::vector<Column>& columns) {
     constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns,
                            inFour = 4 / sizeof(Row);
     const std::int64_t depth = static_cast<std::int64_t>(rows.size()) / tileRows;
     const std::int32_t* starts[tileRows];
     for (std::int64_t row = 0; row < tileRows; ++row)
         starts[row] = reinterpret_cast<const std::int32_t*>(rows.data() + row * depth);
-    std::vector<std::int32_t> sums(tileRows * tileColumns), expected(sums.size(), 0);
+    std::vector<Number> sums(tileRows * tileColumns, 0), expected(sums);
     tile(starts, reinterpret_cast<const std::int32_t*>(columns.data()), depth / inFour, sums.data());
     for (std::int64_t row = 0; row < tileRows; ++row)
         for (std::int64_t column = 0; column < tileColumns; ++column)
             for (std::int64_t i = 0; i < depth; ++i)
                 expected[static_cast<std::size_t>(row * tileColumns + column)] +=
-                    rows[static_cast<std::size_t>(row * depth + i)] *
-                    columns[static_cast<std::size_t>((i / inFour * tileColumns + column) * inFour +
-                                                     i % inFour)];
+                    static_cast<Number>(rows[static_cast<std::size_t>(row * depth + i)] *
+                                        columns[static_cast<std::size_t>(
+                                            (i / inFour * tileColumns + column) * inFour + i % inFour)]);
     EXPECT_EQ(sums, expected);
 }
 
@@ -63,10 +63,16 @@ void expectTile(IntegerUnit::Tile tile, const std::vector<Row>& rows, const std:
 
 TEST(IntegerSums, AreExactInTiles) {
     for (const IntegerUnit* unit : units()) {
-        expectTile(unit->bytes, numbers<std::int8_t>(6 * 320, -127, 127),
-                   numbers<std::uint8_t>(64 * 320, 0, 255));
-        expectTile(unit->shorts, numbers<std::int16_t>(6 * 64, -5000, 5000),
-                   numbers<std::int16_t>(64 * 64, -5000, 5000));
+        // With scales of 1 the results are the sums themselves, which single precision holds exactly.
+        const std::vector<float> ones(64, 1), zeros(64, 0);
+        const auto addBytes = [&](const auto* rows, const auto* columns, std::int64_t steps, float* results) {
+            unit->addBytes(rows, columns, steps, {ones.data(), ones.data(), ones.data(), zeros.data()},
+                           results);
+        };
+        expectTile<float>(addBytes, numbers<std::int8_t>(6 * 320, -127, 127),
+                          numbers<std::uint8_t>(64 * 320, 0, 255));
+        expectTile<std::int32_t>(unit->shorts, numbers<std::int16_t>(6 * 64, -5000, 5000),
+                                 numbers<std::int16_t>(64 * 64, -5000, 5000));
     }
 }
 
@@ -75,7 +81,7 @@ TEST(IntegerSums, MultiplyVectorsWithAndWithoutTables) {
     const auto high = numbers<std::uint8_t>(parts * depth, 0, 255),
                low = numbers<std::uint8_t>(parts * depth, 3, 250);
     const auto bytes = numbers<std::int8_t>(5 * parts * depth, -127, 127),
-               tables = numbers<std::int8_t>(4 * 16, -127, 127);
+               tables = numbers<std::int8_t>(4 * 16 + 48, -127, 127);
     const std::vector<float> rowScales{1, 2, 3, 4, 0.5f, 6, 7, 8, 9, 1, 0.25f, 3}, scales{1, 0.5f, 3};
     for (const IntegerUnit* unit : units())
         for (const bool haveTables : {false, true}) {

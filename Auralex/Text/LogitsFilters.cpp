@@ -52,12 +52,13 @@ void SuppressBlankFilter::filterLogits(const MLMultiArray& logits, const std::ve
 void TimestampRulesFilter::filterLogits(const MLMultiArray& logits, const std::vector<int>& tokens) const {
     std::ptrdiff_t begin = sampleBegin_;
     if (isModelMultilingual_) {
-        const auto prompt = std::span(tokens).first(std::min<std::size_t>(tokens.size(), 3));
-        const auto task = std::find_if(prompt.begin(), prompt.end(), [&](int token) {
+        // Behind the start and the language, wherever the prompt ends: the model may choose it itself.
+        const auto end = tokens.begin() + std::min(std::ssize(tokens), std::max<std::ptrdiff_t>(begin, 3));
+        const auto task = std::find_if(tokens.begin(), end, [&](int token) {
             return token == specialTokens_.transcribeToken || token == specialTokens_.translateToken;
         });
-        if (task == prompt.end()) return;
-        begin = std::max(begin, task - prompt.begin() + 1);
+        if (task == end) return;
+        begin = std::max(begin, task - tokens.begin() + 1);
     }
     if (std::ssize(tokens) < begin) return;
 

@@ -33,7 +33,7 @@ private:
 };
 
 /// Timestamps come in pairs, never run backwards, and come whenever they are likelier together than any
-/// single other token. Does nothing for a multilingual model whose prompt begins with earlier text.
+/// single other token. Does nothing until a multilingual model has chosen its task, or the prompt has.
 class TimestampRulesFilter : public LogitsFiltering {
 public:
     TimestampRulesFilter(const SpecialTokens& specialTokens, int sampleBegin, bool isModelMultilingual)

@@ -73,9 +73,16 @@ TEST(LogitsFiltersTest, TimestampsFollowTheirRules) {
     }
 }
 
-TEST(LogitsFiltersTest, EarlierTextInFrontSwitchesTheRulesOff) {
-    EXPECT_EQ(survivors(TimestampRulesFilter(special, 5, true), {0, 1, 2, 5, 7}).size(), 10);
-    EXPECT_THAT(survivors(TimestampRulesFilter(special, 5, false), {0, 1, 2, 5, 7}), ElementsAre(7, 8, 9));
+TEST(LogitsFiltersTest, EarlierTextInFrontChangesNoRule) {
+    for (const bool isMultilingual : {false, true})
+        EXPECT_THAT(survivors(TimestampRulesFilter(special, 5, isMultilingual), {0, 1, 2, 5, 7}),
+                    ElementsAre(7, 8, 9));
+}
+
+TEST(LogitsFiltersTest, NoRulesBeforeAMultilingualModelHasChosenItsTask) {
+    const TimestampRulesFilter filter(special, 1, true);
+    EXPECT_EQ(survivors(filter, {0, 1}).size(), 10);
+    EXPECT_THAT(survivors(filter, {0, 1, 5}), ElementsAre(7, 8, 9));
 }
 
 TEST(LogitsFiltersTest, TheFirstSegmentEndsBehindThePromptsTime) {

@@ -48,6 +48,19 @@ platform::MLMultiArray heardBefore(const platform::MLMultiArray& weights, std::i
     return platform::MLMultiArray(weights.memory(), shape, weights.dataType(), weights.strides());
 }
 
+/// No time lies behind the end of the sound.
+void endBy(float endSeconds, std::vector<TranscriptionSegment>& segments) {
+    const auto shorten = [&](auto& part) {
+        part.start = std::min(part.start, endSeconds);
+        part.end = std::min(part.end, endSeconds);
+    };
+    for (TranscriptionSegment& segment : segments) {
+        shorten(segment);
+        if (segment.words)
+            for (WordTiming& word : *segment.words) shorten(word);
+    }
+}
+
 /// A window's turn in the networks, while this lives. They share out one window's work among all cores, so a
 /// few at a time are as quick as many and need less memory. The wait ends with a cancellation.
 class Turn {
@@ -209,12 +222,16 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
                                                  Constants::sampleRate, special.timeTokenBegin, *tokenizer_);
     seek = std::max(seek, nextSeek);
     run.isTextLeft = isTextLeft;
+    // What the model hears in the silence that fills up the last window, nobody said.
+    const bool isFilledUp = segmentSize < windowSamples;
+    if (segments && isFilledUp)
+        std::erase_if(*segments, [&](const auto& segment) { return segment.start >= endSeconds; });
 
     if (segments && options.wordTimestamps && result.cache && result.cache->alignmentWeights) {
         const double alignmentStart = absoluteTime();
         const platform::MLMultiArray& weights = *result.cache->alignmentWeights;
         segments = segmentSeeker_->addWordTimestamps(
-            std::move(*segments), isTextLeft ? heardBefore(weights, seek - windowStart) : weights,
+            std::move(*segments), heardBefore(weights, isTextLeft ? seek - windowStart : segmentSize),
             *tokenizer_, windowStart, Constants::defaultPrependPunctuations,
             Constants::defaultAppendPunctuations, startSeconds);
         addTime(timings.decodingWordTimestamps, alignmentStart);
@@ -233,6 +250,7 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
     // A window that ends where it began, and it would be decoded for ever.
     if (seek <= windowStart) seek = windowStart + segmentSize;
     if (!segments) return seek;
+    if (isFilledUp) endBy(endSeconds, *segments);
 
     segments = windowPostProcess(windowStart, segmentSize, std::move(*segments));
     if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {

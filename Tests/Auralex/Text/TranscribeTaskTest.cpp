@@ -141,6 +141,29 @@ TEST(TranscribeTaskTest, TimesTheWordsOfARecording) {
     }
 }
 
+TEST(TranscribeTaskTest, NothingIsHeardBehindTheEnd) {
+    // Three sentences, from 0, 1 and 2.4 seconds on.
+    const Tokens said{40, timeToken(50), timeToken(50), 41, timeToken(120), timeToken(120),
+                      42, timeToken(150)};
+    for (const double seconds : {2.0, 2.3}) {
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying(said)));
+        const auto segments = task.run(silence(seconds), std::nullopt)->segments.get();
+        ASSERT_EQ(segments.size(), 2);
+        EXPECT_FLOAT_EQ(segments[1].start, 1);
+        EXPECT_FLOAT_EQ(segments[1].end, static_cast<float>(seconds));
+    }
+
+    // A sentence that is cut off in the middle is completed in the silence behind it.
+    std::vector<float> cut = samplesOf("en-three.wav");
+    for (const std::size_t tenths : {12, 46, 52, 91}) {
+        const auto result = SpeechMini::shared().task().run(std::span(cut).first(tenths * 1600),
+                                                            DecodingOptions{.wordTimestamps = true});
+        EXPECT_FALSE(result->allWords().empty());
+        for (const WordTiming& word : result->allWords())
+            EXPECT_LE(word.end, float(tenths) / 10) << word.word;
+    }
+}
+
 TEST(TranscribeTaskTest, EveryWindowMovesOn) {
     const struct {
         const char* why;

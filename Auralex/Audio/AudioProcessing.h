@@ -43,7 +43,9 @@ public:
     startStreamingRecordingLive(std::optional<DeviceId> inputDeviceID) = 0;
     virtual void pauseRecording() = 0;
     virtual void stopRecording() = 0;
-    /// Goes on with the recording. Without a callback the one before stays.
+    /// The microphone or the sound server went away while recording: nothing comes until it is resumed.
+    virtual bool isRecordingLost() const { return false; }
+    /// Goes on with the recording, also after a loss. Without a callback the one before stays.
     virtual void resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) = 0;
 };
 

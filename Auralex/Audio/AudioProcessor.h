@@ -129,6 +129,7 @@ public:
     startStreamingRecordingLive(std::optional<DeviceId> inputDeviceID) override;
     void pauseRecording() override;
     void stopRecording() override;
+    bool isRecordingLost() const override;
     void resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) override;
 
 private:

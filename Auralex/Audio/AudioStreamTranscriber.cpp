@@ -3,6 +3,7 @@
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/Constants.h"
 #include "Auralex/Models/Logging.h"
+#include "Auralex/Models/WhisperError.h"
 #include "Auralex/Text/TextUtilities.h"
 #include "Auralex/Text/TranscribeTask.h"
 #include "Auralex/Text/TranscriptionUtilities.h"
@@ -163,7 +164,12 @@ void AudioStreamTranscriber::startStreamTranscription() {
         shared_->change([](State& next) { next.isRecording = false; });
     }
     try {
-        while (shared_->isGoingOn(*run)) transcribeCurrentBuffer();
+        while (shared_->isGoingOn(*run)) {
+            const bool isLost = audioProcessor_->isRecordingLost();
+            transcribeCurrentBuffer(); // also what came last
+            if (isLost)
+                throw WhisperError(WhisperError::Case::audioProcessingFailed, "The recording has broken off");
+        }
     } catch (const std::exception& error) {
         Logging::error(std::string("Error: ") + error.what());
         if (shared_->isGoingOn(*run)) stopStreamTranscription();

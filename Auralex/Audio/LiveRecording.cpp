@@ -42,6 +42,7 @@ struct AudioProcessor::Recorder {
     SampleCallback callback;
     int relativeEnergyWindow = 20;
     std::atomic<bool> isInputSuppressed = false;
+    std::atomic<bool> isLost = false;
 
     std::unique_ptr<Microphone> microphone; ///< goes first: its thread uses the rest
 
@@ -64,8 +65,10 @@ struct AudioProcessor::Recorder {
     void open(std::optional<DeviceId> inputDeviceID) {
         const auto record = [this](std::optional<DeviceId> device) {
             auto opened = std::make_unique<Microphone>(device);
+            isLost = false;
             opened->start([this, converter = std::make_shared<std::optional<SampleConverter>>()](
-                              const auto& buffer, double) { hear(buffer, *converter); });
+                              const auto& buffer, double) { hear(buffer, *converter); },
+                          [this, listener = stream]() mutable { lose(listener); });
             microphone = std::move(opened);
         };
         try {
@@ -79,8 +82,17 @@ struct AudioProcessor::Recorder {
         lastInputDevice = inputDeviceID;
     }
 
+    void lose(platform::Stream<std::vector<float>>& listener) {
+        const AudioError error(AudioError::Case::serverLost,
+                               "The microphone or the sound server has gone away.");
+        Logging::error(error.what());
+        isLost = true;
+        listener.finish(std::make_exception_ptr(error));
+    }
+
     void stop() {
         microphone.reset();
+        isLost = false;
         stream.finish();
     }
 
@@ -215,6 +227,8 @@ void AudioProcessor::stopRecording() {
     recorder_->stop();
 }
 
+bool AudioProcessor::isRecordingLost() const { return recorder_->isLost; }
+
 void AudioProcessor::resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) {
     const std::lock_guard control(recorder_->control);
     if (callback) {
@@ -222,7 +236,7 @@ void AudioProcessor::resumeRecordingLive(std::optional<DeviceId> inputDeviceID, 
         const std::lock_guard lock(recorder_->mutex);
         recorder_->callback = std::move(callback);
     }
-    if (recorder_->microphone && recorder_->lastInputDevice == inputDeviceID) {
+    if (recorder_->microphone && !recorder_->isLost && recorder_->lastInputDevice == inputDeviceID) {
         recorder_->microphone->resume();
     } else {
         recorder_->microphone.reset();

@@ -29,7 +29,8 @@ AVAudioFormat formatOf(const SoundServer::Microphone& microphone) {
 } // namespace
 
 struct Microphone::Recording {
-    Recording(std::optional<std::uint32_t> id, BufferHandler handler) : onBuffer(std::move(handler)) {
+    Recording(std::optional<std::uint32_t> id, BufferHandler bufferHandler, EndHandler endHandler)
+        : onBuffer(std::move(bufferHandler)), onEnd(std::move(endHandler)) {
         server->connect();
         try {
             open(id);
@@ -80,6 +81,7 @@ struct Microphone::Recording {
                 recorded.erase(recorded.begin(), recorded.begin() + static_cast<std::ptrdiff_t>(samples));
             }
         }
+        if (onEnd && stream->hasEnded()) onEnd();
     }
 
     void handOver(AVAudioPCMBuffer& buffer, double time) {
@@ -91,14 +93,16 @@ struct Microphone::Recording {
         onBuffer(buffer, time);
     }
 
-    /// False when the recording is to end.
+    /// False when the recording has ended, or is to end.
     bool waitForSound() {
         std::lock_guard guard(*server);
-        while (!server->isGivenUp() && !stream->hasSamples()) server->wait();
-        return !server->isGivenUp();
+        const auto isOver = [&] { return server->isGivenUp() || stream->hasEnded(); };
+        while (!isOver() && !stream->hasSamples()) server->wait();
+        return !isOver();
     }
 
     BufferHandler onBuffer;
+    EndHandler onEnd;
     AVAudioFormat format;
     std::shared_ptr<SoundServer> server = std::make_shared<SoundServer>();
     std::unique_ptr<SoundStream> stream;
@@ -130,9 +134,9 @@ AVAudioFormat Microphone::format() const {
     }
 }
 
-void Microphone::start(BufferHandler onBuffer) {
+void Microphone::start(BufferHandler onBuffer, EndHandler onEnd) {
     stop();
-    recording_ = std::make_unique<Recording>(deviceId_, std::move(onBuffer));
+    recording_ = std::make_unique<Recording>(deviceId_, std::move(onBuffer), std::move(onEnd));
 }
 
 void Microphone::pause() {

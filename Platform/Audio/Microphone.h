@@ -23,12 +23,14 @@ struct AudioInputDevice {
 /// Records one microphone. What a machine plays is no microphone, even where the sound server offers it as
 /// the recording default. A microphone that is unplugged falls silent; see MicrophoneObserver.
 ///
-/// The methods are for one thread at a time and not to be called from the buffer handler.
+/// The methods are for one thread at a time and not to be called from the handlers.
 class Microphone {
 public:
     /// Called for every 0.1 s of sound, in order, on a thread of the microphone's own, with the time when it
     /// began, in clocks::steadySeconds(). Sound that was held up comes late, but with its time.
     using BufferHandler = std::function<void(const AVAudioPCMBuffer&, double time)>;
+    /// Called once, on the same thread, when the microphone or the sound server has gone: nothing follows.
+    using EndHandler = std::function<void()>;
 
     /// All microphones, in the sound server's order. Throws AudioError when no server answers.
     static std::vector<AudioInputDevice> devices();
@@ -45,7 +47,7 @@ public:
 
     /// Returns once the sound server records. Throws AudioError: noInputDevice, serverUnavailable,
     /// captureDenied or captureFailed. A running recording is stopped first.
-    void start(BufferHandler onBuffer);
+    void start(BufferHandler onBuffer, EndHandler onEnd = {});
     /// Hears nothing until resume() goes on with the same recording; a buffer on its way still comes. Both do
     /// nothing when stopped.
     void pause();

@@ -47,7 +47,7 @@ public:
           nextLevel_(playback.level),
           track_(mixed) {}
 
-    bool hasEnded() const { return !PA_STREAM_IS_GOOD(stream_.state()); }
+    bool hasEnded() const { return stream_.hasEnded(); }
     bool isOver() const { return hasEnded() && track_.isEmpty(); }
 
     /// What comes next may have been recorded before the change: better too quiet for a moment than a hundred

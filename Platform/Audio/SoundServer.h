@@ -142,6 +142,7 @@ public:
 
     /// PA_STREAM_CREATING, then PA_STREAM_READY, then something else once it has ended.
     pa_stream_state_t state() const;
+    bool hasEnded() const { return !PA_STREAM_IS_GOOD(state()); }
     bool hasSamples() const;
     /// Appends what has come. Returns when the next sample is to be heard, in clocks::steadySeconds(): the
     /// server tells, however late the samples are. Nothing unless the recording runs.

@@ -258,6 +258,7 @@ TEST_F(AudioStreamTranscriberTest, WritesDownWhatAMicrophoneHears) {
             for (const auto& segment : *segments) text += segment.text;
         return text == " Anna will call you on Saturday.";
     }));
-    transcriber.stopStreamTranscription();
+    server.crash();
     run.value();
+    EXPECT_FALSE(changes.states().back().isRecording);
 }

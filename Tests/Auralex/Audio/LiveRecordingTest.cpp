@@ -153,6 +153,29 @@ TEST_F(LiveRecordingTest, StreamsUntilEitherSideStops) {
     EXPECT_EQ(processor.audioSampleCount(), count);
 }
 
+TEST_F(LiveRecordingTest, ALostRecordingSaysSoAndIsResumedAnew) {
+    processor.startRecordingLive({}, {});
+    desk->hear(std::vector<float>(1'600, 0.25f));
+    ASSERT_TRUE(hears(0.25f));
+    EXPECT_FALSE(processor.isRecordingLost());
+    server.crash();
+    ASSERT_TRUE(becomes([&] { return processor.isRecordingLost(); }));
+    EXPECT_THROW(processor.resumeRecordingLive({}, {}), platform::AudioError);
+
+    desk.reset();
+    server.restart();
+    desk = server.plugInMicrophone("desk", 16'000);
+    processor.resumeRecordingLive({}, {});
+    desk->hear(std::vector<float>(1'600, 0.5f));
+    EXPECT_TRUE(hears(0.5f));
+    EXPECT_TRUE(hears(0.25f)) << "what was heard before stays";
+
+    auto stream = processor.startStreamingRecordingLive({});
+    EXPECT_TRUE(stream.next());
+    desk.reset();
+    EXPECT_THROW(while (stream.next()) {}, platform::AudioError);
+}
+
 TEST_F(LiveRecordingTest, SaysWhenThereIsNothingToRecord) {
     const LogRecorder log(tensyl::Logging::LogLevel::error);
     const AudioProcessor::DeviceId unknown = 12'345;

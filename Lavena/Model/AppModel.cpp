@@ -53,7 +53,8 @@ void AppModel::Jobs::start() {
     transcriber->update(transcriberSettings());
 
     reloadMeetings();
-    if (store->isReadOnly())
+    const bool isReadOnly = store->isReadOnly();
+    if (isReadOnly)
         model.showError(L::onlyReading(services.databasePath, state.settings.transcriptFolderURL().string()));
     const auto latest = recover();
     loginItem.configureOnFirstLaunch();
@@ -61,8 +62,8 @@ void AppModel::Jobs::start() {
     if (!model.needsSetup() && !state.meetings.empty())
         model.setSelection(SidebarItem{state.meetings.front().id});
     if (state.settings.saveTranscriptFiles)
-        for (const std::int64_t id : latest) updateTranscript(id);
-    finishTranscripts(false);
+        for (const std::int64_t id : latest) updateTranscript(id, isReadOnly);
+    finishTranscripts(isReadOnly);
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
     updateCallMonitor();

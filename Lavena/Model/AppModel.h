@@ -89,6 +89,7 @@ public:
     std::vector<CallAppChoice> callAppChoices() const; ///< changes with the settings
     std::string callAppName(std::string_view key) const;
     void hideDiscoveredApp(std::string_view key);
+    void ignoreCalls(); ///< from now on, for the application is about to end
 
     // Transcripts
     void exportMarkdown();

@@ -15,6 +15,8 @@ void AppModel::Jobs::updateCallMonitor() {
     changed(Change::recording);
 }
 
+void AppModel::ignoreCalls() { ++jobs_->callMonitor; }
+
 /// Every two seconds, as long as the sound server answers as fast.
 void AppModel::Jobs::lookAtCalls(int monitor) {
     constexpr double pauseSeconds = 2;

@@ -140,6 +140,7 @@ struct AppModel::Jobs {
     void findStart(platform::Path folder, const std::function<void(const platform::Path&)>& then);
     std::function<void(std::int64_t id, platform::Date end)> meetingEnder() const;
     void writeTranscript(std::int64_t id, bool force, const FileReceiver& then = {});
+    /// What a retry can't write was said before.
     void updateTranscript(std::int64_t id, bool isRetry = false);
     std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
                                           const KeeperResult& result, bool isRetry = false);

@@ -96,7 +96,7 @@ std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder,
     } catch (const StoreError&) {
         // The file is as it was; the next write tries again.
     } catch (const std::exception& failure) {
-        if (isRetry) return std::nullopt; // it was said before
+        if (isRetry) return std::nullopt;
         writingError = L::transcriptFileFailed(folder.string(), reason(failure, folder));
         model.showError(writingError);
     }

@@ -30,6 +30,7 @@ bool Quitting::request(By by) {
         if (!isConfirmed || isUnderWay_) return false;
     }
     isUnderWay_ = true;
+    model_.ignoreCalls();
     goOn();
     return true;
 }

@@ -45,6 +45,7 @@ protected:
 
 TEST_F(TranscriptFilesTests, ADiskThatCantBeWrittenIsRead) {
     const auto id = storeMeeting();
+    UnfinishedTranscripts(folder / "data").add(id, {}); // the error must not hide why nothing can be written
     test::apart(CLONE_NEWNS, [&] {
         test::makeReadOnly(folder.path());
         start();

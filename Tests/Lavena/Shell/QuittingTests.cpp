@@ -65,7 +65,11 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     platform::Stream<bool> mayStart, mayFind;
     startOthers = [&] { mayStart.next(); };
     findSpeakers = [&] { mayFind.next(); };
+    std::atomic<int> looks = 0;
+    services.audioActivity = [&] { return ++looks, std::vector<AudioClientActivity>(); };
+    change([](LavenaSettings& settings) { settings.autoRecord = true; });
     start();
+    const int looksBefore = looks;
     model->startMeeting();
     quitAsUser(false);
     duringQuestion = [&] { return quitting->request(Quitting::By::system), false; };
@@ -85,6 +89,7 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     mayFind.finish();
     settle();
     EXPECT_EQ(ends, 1);
+    EXPECT_EQ(looks, looksBefore) << "a call that begins now would be recorded";
 }
 
 } // namespace

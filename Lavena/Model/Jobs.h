@@ -94,6 +94,7 @@ struct AppModel::Jobs {
     void show(std::int64_t id);
     bool isShown(std::int64_t id) const { return state.meeting && state.meeting->id == id; }
     void reloadShownMeeting(std::int64_t id);
+    void reload(std::int64_t id);
     void refreshSpeakers(std::int64_t id);
     void deleted(std::int64_t id);
 
@@ -106,6 +107,7 @@ struct AppModel::Jobs {
     void started(const std::optional<std::string>& autoApp);
     void stored(const Segment& segment);
     void drained(StopReason reason);
+    void storeEnd(std::int64_t id, platform::Date end, const std::function<void()>& then);
     void ended(StopReason reason);
 
     // Calls.cpp

@@ -44,6 +44,12 @@ void AppModel::Jobs::reloadShownMeeting(std::int64_t id) {
     changed(Change::meeting);
 }
 
+/// A meeting that has changed, wherever it stands.
+void AppModel::Jobs::reload(std::int64_t id) {
+    reloadMeetings();
+    if (isShown(id)) reloadShownMeeting(id);
+}
+
 /// Reads what is known of the speakers anew, if the meeting is shown.
 void AppModel::Jobs::refreshSpeakers(std::int64_t id) {
     if (!isShown(id)) return;
@@ -82,8 +88,7 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
             return before;
         },
         [&jobs, id, folder, note](const std::shared_future<std::optional<Meeting>>& before) {
-            jobs.reloadMeetings();
-            if (jobs.isShown(id)) jobs.reloadShownMeeting(id);
+            jobs.reload(id);
             // The folder may take longer than the database.
             jobs.background.run(
                 jobs.fileWork,

@@ -164,10 +164,21 @@ platform::Date AppModel::meetingTime() const {
 }
 
 void AppModel::Jobs::drained(StopReason reason) {
+    storeEnd(live->id, model.meetingTime(), [this, reason] { ended(reason); });
+}
+
+/// Tries again every minute where the disk is full: only then is the meeting's file written to its end.
+void AppModel::Jobs::storeEnd(std::int64_t id, platform::Date end, const std::function<void()>& then) {
     background.run(
-        dataWork, [end = meetingEnder(), id = live->id, now = model.meetingTime()] { end(id, now); },
-        // A meeting that stays without an end is closed at the next start.
-        [this, reason](const std::shared_future<void>&) { ended(reason); });
+        dataWork, [store = meetingEnder(), id, end] { store(id, end); },
+        [=, this](const std::shared_future<void>& result) {
+            then();
+            try {
+                result.get();
+            } catch (const StoreError&) {
+                background.mailbox->after(60, [=, this] { storeEnd(id, end, [=, this] { reload(id); }); });
+            }
+        });
 }
 
 void AppModel::Jobs::ended(StopReason reason) {
@@ -178,8 +189,7 @@ void AppModel::Jobs::ended(StopReason reason) {
         app && reason == StopReason::callEnded)
         notifier.post(L::autoEndedTitle(model.callAppName(*app)), L::autoEndedBody());
     setRecording({});
-    reloadMeetings();
-    if (isShown(meeting.id)) reloadShownMeeting(meeting.id);
+    reload(meeting.id);
 }
 
 } // namespace lavena

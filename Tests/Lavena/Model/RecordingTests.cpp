@@ -246,6 +246,24 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
     EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
 }
 
+TEST_F(RecordingTests, AnEndThatCantBeStoredIsStoredLater) {
+    start();
+    record();
+    microphone->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    loop.advance(600);
+    Database database(services.databasePath, false);
+    database.execute("CREATE TRIGGER full BEFORE UPDATE ON meetings BEGIN SELECT RAISE(FAIL, 'full'); END");
+    stop();
+    EXPECT_FALSE(state().meeting->endedAt);
+    database.execute("DROP TRIGGER full");
+    pass(180);
+    ASSERT_TRUE(state().meeting->endedAt);
+    EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
+    EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
+                testing::HasSubstr("- End: "));
+}
+
 TEST_F(RecordingTests, AnApplicationThatGoesDuringARecordingStoresWhatWasSaid) {
     start();
     record();

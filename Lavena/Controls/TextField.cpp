@@ -5,6 +5,7 @@
 #include <QAbstractTextDocumentLayout>
 #include <QKeyEvent>
 #include <QPainter>
+#include <QTextBlock>
 
 #include <algorithm>
 #include <cmath>
@@ -12,9 +13,8 @@
 namespace lavena {
 
 TextField::TextField(std::string_view placeholder, int minimumLines, int maximumLines)
-    : minimumLines_(minimumLines), maximumLines_(maximumLines) {
-    setPlaceholderText(plain(placeholder));
-    setAccessibleName(plain(placeholder));
+    : placeholder_(plain(placeholder)), minimumLines_(minimumLines), maximumLines_(maximumLines) {
+    setAccessibleName(placeholder_);
     setFrameShape(NoFrame);
     setTabChangesFocus(true);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
@@ -40,11 +40,20 @@ void TextField::setText(std::string_view text) {
 void TextField::adjustHeight() {
     using Style::step;
     setViewportMargins(step(2), step(1.5), step(1), step(1.5));
-    // This document counts its height in lines.
-    const int lines =
-        std::clamp(int(document()->documentLayout()->documentSize().height()), minimumLines_, maximumLines_);
+    const auto* layout = document()->documentLayout();
+    const int lines = int(layout->documentSize().height()); // as this document counts it
     setVerticalScrollBarPolicy(lines < maximumLines_ ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
-    const int height = int(std::ceil(lines * QFontMetricsF(font()).lineSpacing())) + 2 * step(1.5);
+    // Each line is rounded by itself, and some scripts need higher ones.
+    double text =
+        std::clamp(lines, minimumLines_, maximumLines_) * std::ceil(QFontMetricsF(font()).lineSpacing());
+    if (lines <= maximumLines_) {
+        double all = 0;
+        for (QTextBlock block = document()->begin(); block.isValid(); block = block.next())
+            all += layout->blockBoundingRect(block).height();
+        text = std::max(text, all);
+    }
+    // With a pixel less below the last it could be scrolled.
+    const int height = int(std::ceil(text)) + 1 + 2 * step(1.5);
     if (height != this->height() || minimumHeight() != height) setFixedHeight(height);
 }
 
@@ -82,6 +91,7 @@ void TextField::focusOutEvent(QFocusEvent* event) {
 
 void TextField::resizeEvent(QResizeEvent* event) {
     QPlainTextEdit::resizeEvent(event);
+    setPlaceholderText(fontMetrics().elidedText(placeholder_, Qt::ElideRight, viewport()->width()));
     adjustHeight();
 }
 

@@ -32,6 +32,7 @@ protected:
 private:
     void adjustHeight();
 
+    const QString placeholder_;
     const int minimumLines_, maximumLines_;
 };
 

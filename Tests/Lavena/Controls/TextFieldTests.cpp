@@ -1,0 +1,34 @@
+#include "Lavena/Controls/TextField.h"
+
+#include "Tests/Lavena/OffscreenApplication.h"
+
+#include <gtest/gtest.h>
+
+#include <QScrollBar>
+
+using namespace lavena;
+
+namespace {
+
+/// Each size rounds the height of a line in its own way.
+TEST(TextFieldTests, GrowsWithItsLinesSoThatNoneScrollsOutOfSight) {
+    test::offscreenApplication();
+    constexpr int lines = 5;
+    TextField field("Question", 1, lines);
+    field.resize(300, field.height());
+    field.show();
+    for (double points = 7; points <= 20; points += 0.5) {
+        QFont font = field.font();
+        font.setPointSizeF(points);
+        field.setFont(font);
+        field.clear();
+        for (int line = 1; line <= lines; ++line) {
+            if (line > 1) field.insertPlainText("\n");
+            field.insertPlainText(line == 2 ? "日本語 ไทย 👩" : "Żółć");
+            field.ensureCursorVisible();
+            EXPECT_EQ(field.verticalScrollBar()->maximum(), 0) << points << " pt, line " << line;
+        }
+    }
+}
+
+} // namespace

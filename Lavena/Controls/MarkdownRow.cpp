@@ -185,6 +185,7 @@ TextColumn::Row markdownRow(const MarkdownBlock& block) {
     }
     case MarkdownBlock::Kind::table:
         insertTable(cursor, block.rows);
+        wrap(*row.text, QTextOption::WordWrap); // else names break in one column beside room in another
         row.copied = withTabs(block.rows);
         over(step(1.75), [&text = *row.text](QPainter& painter, QRectF box) {
             box.setWidth(std::min(box.width(), text.idealWidth() + 2 * step(1.75)));

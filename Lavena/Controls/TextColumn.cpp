@@ -49,6 +49,12 @@ protected:
 
 } // namespace
 
+void wrap(QTextDocument& text, QTextOption::WrapMode mode) {
+    QTextOption option = text.defaultTextOption();
+    option.setWrapMode(mode);
+    text.setDefaultTextOption(option);
+}
+
 TextColumn::TextColumn() : upperEdge_(new Hairline(this)), lowerEdge_(new Hairline(this)) {
     readTextColumnsOut();
     setFrameShape(NoFrame);
@@ -76,6 +82,7 @@ TextColumn::Row& TextColumn::laid(std::size_t index) {
     double height;
     if (row.text) {
         row.text->setTextWidth(std::max(width, 1));
+        if (row.text->size().width() > width) wrap(*row.text, QTextOption::WrapAtWordBoundaryOrAnywhere);
         height = row.text->size().height();
     } else {
         QWidget* stands = widget(index);

@@ -6,6 +6,7 @@
 #include <QMargins>
 #include <QPointer>
 #include <QTextDocument>
+#include <QTextOption>
 
 #include <cstddef>
 #include <functional>
@@ -17,6 +18,9 @@ class QAbstractAnimation;
 class QPainter;
 
 namespace lavena {
+
+/// Where its lines may break. In a TextColumn words break at the latest where they don't fit.
+void wrap(QTextDocument& text, QTextOption::WrapMode mode);
 
 /// A column of texts, as many as there may be. Only what is seen is laid out; of the rest it guesses the
 /// height. The user marks and copies across rows. What he reads stays where it is while rows change, unless

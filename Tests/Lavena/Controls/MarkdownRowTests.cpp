@@ -70,6 +70,28 @@ TEST_F(MarkdownRowTests, ATableKeepsItsColumnsWhateverARowLacks) {
     EXPECT_EQ(all[0].copied.section('\n', 0, 1), "A\tB\n1");
 }
 
+TEST_F(MarkdownRowTests, ATableBreaksWordsOnlyWhereTheyDontFit) {
+    struct Table : TextColumn {
+        explicit Table(int width) {
+            resize(width, 400);
+            show();
+            reset();
+        }
+        std::size_t count() const override { return 1; }
+        Row row(std::size_t) const override {
+            return std::move(
+                rows("| Who | What |\n|--|--|\n| Featherstonehaugh | A table of numbers |").front());
+        }
+        int guessedHeight(std::size_t, int) const override { return 50; }
+    };
+    const auto table = Table(1000).row(0);
+    const QFontMetricsF metrics(table.text->defaultFont());
+    table.text->setTextWidth(1);
+    EXPECT_GT(table.text->size().width(), metrics.horizontalAdvance("Featherstonehaughnumbers"));
+    // With less room nothing is lost beyond the edge.
+    EXPECT_GT(Table(100).boxOf(0).height(), Table(1000).boxOf(0).height() + 2 * metrics.height());
+}
+
 /// Answers are drawn while they arrive.
 TEST_F(MarkdownRowTests, HalfWrittenMarkdownIsDrawn) {
     const std::string whole =

@@ -37,14 +37,16 @@ std::string lastLines(std::string_view output) {
 std::string sentence(const CLIRunError& error) {
     switch (error.kind) {
     case CLIRunError::Case::notFound:
-        return filled({"Nie znaleziono programu „{}” na tym komputerze. Zainstaluj go i zaloguj się w "
-                       "Terminalu.",
-                       "Program “{}” was not found on this computer. Install it and sign in from Terminal."},
-                      error.message);
+        return filled(
+            {"Nie znaleziono programu „{}” na tym komputerze. Zainstaluj go i zaloguj się w "
+             "terminalu.",
+             "Program “{}” was not found on this computer. Install it and sign in from a terminal."},
+            error.message);
     case CLIRunError::Case::failed:
-        return filled({"Program zakończył się błędem ({}). Sprawdź w Terminalu, czy jesteś zalogowany.\n{}",
-                       "The program ended with an error ({}). Check in Terminal that you are signed in.\n{}"},
-                      error.status, lastLines(error.message));
+        return filled(
+            {"Program zakończył się błędem ({}). Sprawdź w terminalu, czy jesteś zalogowany.\n{}",
+             "The program ended with an error ({}). Check in a terminal that you are signed in.\n{}"},
+            error.status, lastLines(error.message));
     case CLIRunError::Case::answer:
         return filled({"Program zgłosił błąd: {}", "The program reported an error: {}"}, error.message);
     case CLIRunError::Case::emptyAnswer:

@@ -49,8 +49,8 @@ std::string settingsFailed(std::string_view reason) {
     return filled({"Nie udało się zapisać ustawień: {}", "Could not save the settings: {}"}, reason);
 }
 std::string engineMissing(std::string_view program) {
-    return filled({"Nie znaleziono programu „{}”. Zainstaluj go i zaloguj się w Terminalu.",
-                   "“{}” not found. Install it and sign in from Terminal."},
+    return filled({"Nie znaleziono programu „{}”. Zainstaluj go i zaloguj się w terminalu.",
+                   "“{}” not found. Install it and sign in from a terminal."},
                   program);
 }
 

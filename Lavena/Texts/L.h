@@ -457,10 +457,11 @@ inline constexpr Text claudeCode{
 };
 inline constexpr Text claudeCodeHelp{
     "Pozwala innym programom AI (np. Claude Desktop, Claude Code, Codex, Gemini CLI, Cursor) czytać Twoje "
-    "transkrypcje bez prawa zapisu (przez lokalny serwer MCP). Polecenie wklej w Terminalu, a konfigurację "
+    "transkrypcje bez prawa zapisu (przez lokalny serwer MCP). Polecenie wklej w terminalu, a konfigurację "
     "JSON w ustawieniach MCP wybranego programu.",
     "Lets other AI apps (such as Claude Desktop, Claude Code, Codex, Gemini CLI, Cursor) read your "
-    "transcripts in read-only mode (via a local MCP server). Paste a command in Terminal, or the JSON config "
+    "transcripts in read-only mode (via a local MCP server). Paste a command in a terminal, or the JSON "
+    "config "
     "into the app's MCP settings.",
 };
 inline constexpr Text copyCommandShort{"Kopiuj polecenie", "Copy command"};

@@ -20,7 +20,7 @@ SymbolButton::SymbolButton(Symbol symbol, std::string_view name, std::function<v
 
 void SymbolButton::setSymbol(Symbol symbol, std::string_view name) {
     setIcon(lavena::symbol(symbol, Style::Colour::softer));
-    setToolTip(plainForToolTip(name));
+    setPlainToolTip(*this, name);
     setAccessibleName(plain(name));
 }
 

@@ -36,13 +36,11 @@ void Card::paintEvent(QPaintEvent*) {
 }
 
 CardRow::CardRow(std::string_view title, std::string_view help, QWidget* control)
-    : title_(new Label(title)),
-      help_(new Label(help, Style::Colour::softer, Style::TextSize::caption)),
-      control_(control) {
+    : help_(new Label(help, Style::Colour::softer, Style::TextSize::caption)), control_(control) {
     auto* texts = new QVBoxLayout;
     texts->setSpacing(Style::step(0.25));
     texts->addStretch();
-    texts->addWidget(title_);
+    if (!title.empty()) texts->addWidget((new Label(title))->naming(control));
     texts->addWidget(help_);
     texts->addStretch();
     auto* line = new QHBoxLayout(this);
@@ -50,15 +48,7 @@ CardRow::CardRow(std::string_view title, std::string_view help, QWidget* control
     line->addLayout(texts, 1);
     if (control) line->addWidget(control, 0, Qt::AlignVCenter);
     if (dynamic_cast<Switch*>(control)) line->addSpacing(-Switch::ring); // ends where buttons do
-    setTitle(title);
     setHelp(help);
-}
-
-void CardRow::setTitle(std::string_view title) {
-    title_->setText(title);
-    title_->setVisible(!title.empty());
-    if (control_ && (control_->accessibleName().isEmpty() || control_->accessibleName() == title_->text()))
-        control_->setAccessibleName(plain(title));
 }
 
 void CardRow::setHelp(std::string_view help) {

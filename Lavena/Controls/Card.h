@@ -29,20 +29,18 @@ private:
     QVBoxLayout* rows_;
 };
 
-/// A row of a card: a title, perhaps a line of help below it, and a control at the other end, which takes the
-/// title as its name for screen readers.
+/// A row of a card: a title, perhaps a line of help below it, and a control at the other end, which the title
+/// names to screen readers. What the control says itself they read, too.
 class CardRow : public QWidget {
 public:
     explicit CardRow(std::string_view title, std::string_view help = {}, QWidget* control = nullptr);
 
-    void setTitle(std::string_view title); ///< hidden while empty
-    void setHelp(std::string_view help);   ///< hidden while empty
+    void setHelp(std::string_view help); ///< hidden while empty
 
 protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
-    Label* title_;
     Label* help_;
     QWidget* control_;
 };

@@ -14,6 +14,11 @@ QString plainForToolTip(std::string_view text) {
     return text.empty() ? QString() : "<qt>" + plain(text).toHtmlEscaped() + "</qt>";
 }
 
+void setPlainToolTip(QWidget& widget, std::string_view text) {
+    widget.setToolTip(plainForToolTip(text));
+    widget.setAccessibleDescription(plain(text));
+}
+
 Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, QFont::Weight weight)
     : colour_(colour), size_(size), weight_(weight) {
     setTextFormat(Qt::PlainText);
@@ -24,7 +29,9 @@ Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, 
 }
 
 void Label::setText(std::string_view text) {
-    if (const QString changed = plain(text); changed != this->text()) QLabel::setText(changed);
+    // Beside a control "&" would mark a key.
+    if (const QString changed = buddy() ? plainForButton(text) : plain(text); changed != this->text())
+        QLabel::setText(changed);
 }
 
 void Label::setColour(Style::Colour colour) {
@@ -34,6 +41,13 @@ void Label::setColour(Style::Colour colour) {
 
 Label* Label::selectable() {
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    return this;
+}
+
+Label* Label::naming(QWidget* control) {
+    const std::string text = this->text().toStdString();
+    setBuddy(control);
+    setText(text);
     return this;
 }
 

@@ -20,6 +20,8 @@ QString plain(std::string_view text);
 QString plainForButton(std::string_view text);
 /// For tooltips and standard message boxes.
 QString plainForToolTip(std::string_view text);
+/// Screen readers take a tooltip for the widget's description, marks and all: this gives them the text.
+void setPlainToolTip(QWidget& widget, std::string_view text);
 
 /// Text as it stands, on as many lines as it needs. Follows the desktop's font and colours.
 class Label : public QLabel {
@@ -31,6 +33,8 @@ public:
     void setColour(Style::Colour colour);
     /// The user can mark and copy it, by keyboard too.
     Label* selectable();
+    /// It stands beside this control, and says to screen readers what that is for.
+    Label* naming(QWidget* control);
 
 protected:
     void changeEvent(QEvent* event) override;

@@ -63,7 +63,7 @@ void LineCheckBox::resizeEvent(QResizeEvent*) {
     const int room = style()->subElementRect(QStyle::SE_CheckBoxContents, &option, this).width();
     const QString text = fontMetrics().elidedText(name_, Qt::ElideMiddle, room);
     setText(plainForButton(text.toStdString()));
-    if (text != name_ && toolTip().isEmpty()) setToolTip(plainForToolTip(name_.toStdString()));
+    if (text != name_ && toolTip().isEmpty()) setPlainToolTip(*this, name_.toStdString());
 }
 
 PathField::PathField(std::string_view name) {
@@ -81,8 +81,7 @@ PathField::PathField(std::string_view name) {
 void PathField::setPath(std::string_view path) {
     if (plain(path) == path_) return;
     path_ = plain(path);
-    setToolTip(plainForToolTip(path));
-    setAccessibleDescription(path_);
+    setPlainToolTip(*this, path);
     shorten();
 }
 

@@ -25,9 +25,8 @@ FilesPane::FilesPane(AppModel& model) : Pane(model) {
     auto* programs = addSection(L::claudeCode(), L::claudeCodeHelp());
     const auto add = [=, this](std::string_view name, const std::string& title,
                                std::string (AppModel::*text)() const) {
-        auto* copy = makeCopyButton(title, [this, text] { return (model_.*text)(); });
-        copy->setAccessibleDescription(plain(name));
-        programs->add(new CardRow(name, {}, copy));
+        programs->add(
+            new CardRow(name, {}, makeCopyButton(title, [this, text] { return (model_.*text)(); })));
     };
     add("Claude Code", L::copyCommandShort(), &AppModel::claudeCodeCommand);
     add("Codex", L::copyCommandShort(), &AppModel::codexCommand);

@@ -91,7 +91,10 @@ GeneralPane::GeneralPane(AppModel& model) : Pane(model) {
 
 bool GeneralPane::isReady() const {
     const auto blocker = model_.startBlocker();
-    return (!blocker || *blocker == StartBlocker::modelPreparing) && model_.assistantReady();
+    // The model loads at each start, and soon has.
+    const bool isLoading =
+        blocker == StartBlocker::modelPreparing && state().modelStatus.kind == ModelStatus::Case::loading;
+    return (!blocker || isLoading) && model_.assistantReady();
 }
 
 void GeneralPane::addReadiness() {

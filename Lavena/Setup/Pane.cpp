@@ -11,6 +11,7 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
+#include <algorithm>
 #include <chrono>
 
 namespace lavena {
@@ -82,7 +83,7 @@ Pane::Pane(AppModel& model) : View(model) {
     sections_ = new QVBoxLayout;
     sections_->setSpacing(step(4));
     rows->addLayout(sections_);
-    rows->addStretch();
+    rows->addStretch(1);
 }
 
 Section* Pane::addSection(std::string_view title, std::string_view footer) {
@@ -131,7 +132,11 @@ Choice* Pane::makeChoice(const std::vector<std::string>& values,
 
 QPushButton* Pane::makeCopyButton(std::string_view title, std::function<std::string()> text) {
     using namespace std::chrono_literals;
-    auto* button = makeButton(title);
+    // Wide enough for either text: it must not shrink under the pointer.
+    auto* button = makeButton(L::copied());
+    const int width = button->sizeHint().width();
+    button->setText(plainForButton(title));
+    button->setMinimumWidth(std::max(width, button->sizeHint().width()));
     connect(button, &QPushButton::clicked, this, [this, button, text = std::move(text)] {
         QGuiApplication::clipboard()->setText(plain(text()));
         copied_ = button;

@@ -59,8 +59,8 @@ void RecordingPane::addAutomaticStart() {
     follow([=, this] {
         const bool isOn = settings().autoRecord;
         blocker->setVisible(isOn && model_.startBlocker());
-        for (QWidget* row : {apps, static_cast<QWidget*>(newApps), static_cast<QWidget*>(limit)})
-            row->setVisible(isOn);
+        apps->setVisible(isOn && !model_.callAppChoices().empty());
+        for (QWidget* row : {newApps, limit}) row->setVisible(isOn);
         limit->setHelp(settings().limitHours ? L::hoursHelp() : "");
         hours->setVisible(isOn && settings().limitHours);
     });
@@ -114,7 +114,7 @@ QWidget* RecordingPane::makeApps() {
                         if (isOn) settings.autoApps.push_back(key);
                     });
                 });
-                if (app.isBrowser) box->setToolTip(plainForToolTip(L::browserHelp()));
+                if (app.isBrowser) setPlainToolTip(*box, L::browserHelp());
                 auto* remove =
                     app.isDiscovered
                         ? new SymbolButton(Symbol::xmark, L::removeFromList() + ": " + app.name,

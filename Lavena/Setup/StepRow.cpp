@@ -43,7 +43,7 @@ StepRow::StepRow(std::string_view title, std::function<void()> onAction)
     auto* line = new QHBoxLayout(this);
     line->setSpacing(step(2));
     line->addWidget(symbol_);
-    line->addWidget(new Label(title), 1);
+    line->addWidget((new Label(title))->naming(action_), 1);
     state_->setWordWrap(false);
     line->addWidget(state_);
     line->addWidget(action_);

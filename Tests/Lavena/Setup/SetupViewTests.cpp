@@ -7,6 +7,7 @@
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
+#include <QAccessible>
 #include <QClipboard>
 #include <QLabel>
 
@@ -28,10 +29,6 @@ protected:
     void show(SetupPane pane) {
         model->setSetupPane(pane);
         pump();
-    }
-    template<class Widget>
-    Widget* named(const std::string& name) const {
-        return find<Widget>([&](Widget& widget) { return widget.accessibleName().toStdString() == name; });
     }
     bool shows(const std::string& text) const {
         return find<QLabel>([&](QLabel& label) { return label.text().toStdString() == text; });
@@ -86,6 +83,46 @@ TEST_F(SetupViewTests, AModelThatNothingLoadsCanBePrepared) {
     EXPECT_FALSE(button(L::prepareModel()));
     show(SetupPane::general);
     EXPECT_TRUE(shows(L::allReady()));
+}
+
+TEST_F(SetupViewTests, WhileTheModelIsOnItsWayNothingIsReady) {
+    keyring->store({"Lavena", "anthropic-api-key"}, "key");
+    platform::Stream<bool> hold;
+    recogniser->load = [&](const auto& onPhase) {
+        onPhase({WhisperTranscriber::Phase::Kind::downloading, 0.4});
+        hold.next();
+        onPhase({WhisperTranscriber::Phase::Kind::loading});
+        hold.next();
+    };
+    model = std::make_unique<Model>(services);
+    model->prepareModel();
+    window = std::make_unique<MainWindow>(*model);
+    window->show();
+    const auto waitToRead = [this](const std::string& text) {
+        waitFor([&] {
+            QApplication::processEvents();
+            return shows(text);
+        });
+    };
+    waitToRead(L::modelDownloading(0.4));
+    EXPECT_TRUE(shows(L::stepModel()));
+    EXPECT_FALSE(shows(L::allReady()));
+    hold.push(true);
+    waitToRead(L::allReady());
+    hold.finish();
+    pump();
+    EXPECT_TRUE(shows(L::allReady()));
+}
+
+TEST_F(SetupViewTests, ATallWindowLeavesTheRowsAsTheyAre) {
+    open(SetupPane::assistant);
+    const auto height = [this] {
+        pump();
+        return named<QLineEdit>(L::apiKey())->parentWidget()->parentWidget()->height();
+    };
+    const int before = height();
+    window->resize(window->width(), 2000);
+    EXPECT_EQ(height(), before);
 }
 
 TEST_F(SetupViewTests, FieldsShowWhatIsStoredAndStoreWhatIsChosen) {
@@ -281,12 +318,19 @@ TEST_F(SetupViewTests, CopiedCommandsRegisterAServerThatAnswers) {
     QAbstractButton* last = nullptr;
     for (const auto& beginning : expected) {
         SCOPED_TRACE(beginning.front());
-        auto* copy = find<QAbstractButton>([&](QAbstractButton& button) {
-            return button.accessibleDescription().toLower().startsWith(beginning.front().c_str());
+        const auto* title = find<QLabel>([&](QLabel& label) {
+            return label.buddy() && label.text().toLower().startsWith(beginning.front().c_str());
         });
+        ASSERT_TRUE(title);
+        auto* copy = dynamic_cast<QAbstractButton*>(title->buddy());
         ASSERT_TRUE(copy);
+        const auto* said = QAccessible::queryAccessibleInterface(copy);
+        EXPECT_EQ(said->text(QAccessible::Name).toStdString(), L::copyCommandShort());
+        const int width = copy->width();
         copy->click();
-        EXPECT_EQ(copy->text().toStdString(), L::copied());
+        pump();
+        EXPECT_EQ(said->text(QAccessible::Name).toStdString(), L::copied());
+        EXPECT_EQ(copy->width(), width); // it must not shrink under the pointer
         EXPECT_TRUE(!last || last->text().toStdString() == L::copyCommandShort()); // the mark moves
         last = copy;
 

@@ -8,6 +8,7 @@
 #include <QAbstractButton>
 #include <QDialog>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QTimer>
 
 #include <functional>
@@ -56,6 +57,17 @@ protected:
     QAbstractButton* button(const std::string& title) const {
         return find<QAbstractButton>([&](QAbstractButton& button) {
             return button.text().toStdString() == title || button.accessibleName().toStdString() == title;
+        });
+    }
+
+    /// What a title beside it names, or what has this name itself.
+    template<class Widget>
+    Widget* named(const std::string& name) const {
+        return find<Widget>([&](Widget& widget) {
+            const auto names = [&](QLabel& label) {
+                return label.buddy() == &widget && label.text().toStdString() == name;
+            };
+            return widget.accessibleName().toStdString() == name || find<QLabel>(names);
         });
     }
 

@@ -217,6 +217,12 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, Q
         return painter->fillRect(option->rect, colour(Colour::raised));
     case PE_FrameMenu:
         return Style::drawBox(*painter, option->rect, Qt::transparent, colour(Colour::hairline), 0);
+    case PE_PanelTipLabel: { // the desktop may have tooltips in colours of their own
+        QColor edge = option->palette.color(QPalette::ToolTipText);
+        edge.setAlphaF(0.2f);
+        painter->fillRect(option->rect, option->palette.toolTipBase());
+        return Style::drawBox(*painter, option->rect, Qt::transparent, edge, 0);
+    }
     case PE_IndicatorCheckBox:
         return drawMark(*option, *painter, false);
     case PE_IndicatorRadioButton:
@@ -245,8 +251,8 @@ void Look::drawControl(ControlElement element, const QStyleOption* option, QPain
         if (option->state & State_Selected && isEnabled(*option))
             Style::drawBox(*painter, option->rect,
                            colour(Colour::text, option->state & State_Sunken ? 0.12 : 0.07));
-        const int underline = styleHint(SH_UnderlineShortcut, option, widget, nullptr) ? Qt::TextShowMnemonic
-                                                                                       : Qt::TextHideMnemonic;
+        // Alt alone gives the bar the keyboard: then its keys are of use.
+        const int underline = widget && widget->hasFocus() ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
         return drawItemText(painter, option->rect, Qt::AlignCenter | Qt::TextSingleLine | underline,
                             option->palette, isEnabled(*option), item->text, QPalette::WindowText);
     }
@@ -387,6 +393,8 @@ int Look::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWid
         return step(1);
     case PM_MenuPanelWidth:
         return 1;
+    case PM_ToolTipLabelFrameWidth:
+        return step(1);
     case PM_ScrollBarExtent:
         return 12;
     case PM_ScrollBarSliderMin:

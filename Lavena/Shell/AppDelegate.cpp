@@ -60,7 +60,8 @@ AppDelegate::AppDelegate(AppServices services)
       model_(withWindows(services)),
       quitting_(
           model_, services.loop, [this] { return confirmQuitting(); }, [] { QCoreApplication::exit(); }),
-      menu_(std::make_unique<MenuContent>(model_, quitting_, [this] { openPanel(); })) {
+      menu_(std::make_unique<MenuContent>(
+          model_, quitting_, [this] { openPanel(); }, [this] { return visibleWindow(); })) {
     services.notifications->setClickHandler(
         [this, mailbox = mailbox_](const auto&, const std::string& token) {
             mailbox->post([this, token] { openPanel(token); });
@@ -115,11 +116,15 @@ void AppDelegate::openPanel(const std::string& activationToken) {
     window_->bringForward(plain(activationToken));
 }
 
+QWidget* AppDelegate::visibleWindow() const {
+    return window_ && window_->isVisible() && !window_->isMinimized() ? window_.get() : nullptr;
+}
+
 bool AppDelegate::confirmQuitting() {
     return bool(Alert{.title = L::quitWhileRecordingTitle(),
                       .message = L::quitWhileRecordingBody(),
                       .accept = L::quitConfirm()}
-                    .ask(window_ && window_->isVisible() ? window_.get() : nullptr));
+                    .ask(visibleWindow()));
 }
 
 bool AppDelegate::eventFilter(QObject* object, QEvent* event) {

@@ -48,6 +48,8 @@ protected:
 private:
     AppServices withWindows(AppServices services);
     void showLabel(bool isAtLogin, int patience);
+    /// For questions to stand over; null while the user sees none.
+    QWidget* visibleWindow() const;
     bool confirmQuitting();
     void endSession(QSessionManager& session);
 

@@ -8,7 +8,8 @@
 
 namespace lavena {
 
-MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel)
+MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel,
+                         std::function<QWidget*()> visibleWindow)
     : View(model), quitting_(quitting) {
     status_ = addAction("");
     status_->setEnabled(false);
@@ -17,11 +18,11 @@ MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void
     addAction(plainForButton(L::openTranscriptFolder()), QKeySequence("Ctrl+Shift+O"),
               [&model] { model.showTranscriptFolder(); });
     addSeparator();
-    record_ = addAction("", [&model, openPanel] {
+    record_ = addAction("", [&model, openPanel, visibleWindow = std::move(visibleWindow)] {
         if (model.state().recording.isRecording())
             model.stopMeeting(AppModel::StopReason::manual);
         else
-            StartFlow::run(model, openPanel);
+            StartFlow::run(model, visibleWindow(), openPanel);
     });
     autoRecord_ = addAction(plainForButton(L::autoMenuToggle()));
     autoRecord_->setCheckable(true);

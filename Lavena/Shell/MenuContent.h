@@ -14,7 +14,9 @@ class Quitting;
 /// The menu of the icon in the system tray.
 class MenuContent : public View<QMenu> {
 public:
-    MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel);
+    /// `visibleWindow` gives null while there is none.
+    MenuContent(AppModel& model, Quitting& quitting, std::function<void()> openPanel,
+                std::function<QWidget*()> visibleWindow);
 
 private:
     void changed(Changes changes) override;

@@ -21,7 +21,7 @@ using Style::step;
 
 namespace {
 
-/// Buttons in as many columns as there is room for.
+/// Buttons in as many columns as there is room for, so that each title is wholly seen.
 class QuickActions : public QWidget {
 public:
     explicit QuickActions(AppModel& model) : grid_(new QGridLayout(this)) {
@@ -38,13 +38,23 @@ public:
         arrange(2);
     }
 
+    /// On a small screen it may have to do with less.
+    QSize minimumSizeHint() const override {
+        return {2 * columnWidth() + grid_->spacing(), QWidget::minimumSizeHint().height()};
+    }
+
 protected:
     void resizeEvent(QResizeEvent*) override {
-        const int column = step(31.5), gap = grid_->spacing();
-        arrange(std::clamp((width() + gap) / (column + gap), 1, int(buttons_.size())));
+        const int gap = grid_->spacing();
+        arrange(std::clamp((width() + gap) / (columnWidth() + gap), 1, int(buttons_.size())));
     }
 
 private:
+    int columnWidth() const {
+        int widest = 0;
+        for (const QPushButton* button : buttons_) widest = std::max(widest, button->sizeHint().width());
+        return widest;
+    }
     void arrange(int columns) {
         if (columns == columns_) return;
         columns_ = columns;

@@ -99,18 +99,12 @@ struct MainWindow::Parts {
     QWidget* below = nullptr; ///< all under the top line
     Veil* veil = nullptr;     ///< with the questions of the first run, while they are open
     RecordButton* record = nullptr;
+    Sidebar* meetings = nullptr;
 };
 
 MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
     Parts& parts = *parts_;
     setWindowTitle("Lavena");
-    const QSize room = screen()->availableSize();
-    setMinimumSize(QSize(960, 580).expandedTo({step(200), step(121)}).boundedTo(room));
-    resize(QSize(1120, 720).expandedTo({step(234), step(150)}).boundedTo(room));
-
-    // On a small screen the parts get smaller with the window.
-    const auto share = [this](int steps) { return minimumWidth() * steps / 200; };
-
     auto* top = new Ground(Style::Colour::sidebar, true);
     auto* line = new QHBoxLayout(top);
     line->setContentsMargins(step(1.75), step(1.5), step(2.5), step(1.5) + 1);
@@ -123,10 +117,7 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
 
     auto* transcript = new TranscriptView(model);
     auto* chat = new ChatView(model);
-    transcript->setMinimumWidth(share(75));
-    chat->setMinimumWidth(share(71));
     auto* meeting = makeSplitter({transcript, chat});
-    meeting->setSizes({step(96), step(88)});
     parts.meeting = meeting;
 
     parts.detail = new QStackedWidget;
@@ -141,13 +132,11 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     column->addWidget(parts.detail, 1);
 
     auto* left = new Ground(Style::Colour::sidebar);
-    left->setMinimumWidth(share(44));
     auto* meetings = new QVBoxLayout(left);
     meetings->setContentsMargins({});
-    meetings->addWidget(new Sidebar(model));
+    meetings->addWidget(parts.meetings = new Sidebar(model));
     auto* halves = makeSplitter({left, right});
     halves->setStretchFactor(1, 1);
-    halves->setSizes({step(55), width() - step(55)});
     parts.below = halves;
 
     auto* all = new QVBoxLayout(this);
@@ -156,8 +145,25 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     all->addWidget(top);
     all->addWidget(parts.below, 1);
 
+    chooseSize();
+    const int side = left->minimumSizeHint().width(), rest = width() - side;
+    halves->setSizes({side, rest});
+    meeting->setSizes({rest * 52 / 100, rest * 48 / 100});
+
+    parts.meetings->setFocus(); // not the button that starts a recording
     model.addObserver(*this);
     changed(Changes::all());
+}
+
+/// At least as wide as its parts want to be. On a small screen they get smaller with the window.
+void MainWindow::chooseSize() {
+    const QSize least = QSize(960, 580).expandedTo({layout()->minimumSize().width(), step(121)});
+    // Nobody says how high the title bar is, nor on Wayland the panel.
+    const QSize room = screen()->availableSize() - QSize(0, step(16));
+    const QSize first = QSize(least.width() * 7 / 6, least.height() * 36 / 29).boundedTo(room);
+    const auto below = [](int size, int wanted) { return wanted < size ? wanted : size * 15 / 16; };
+    setMinimumSize(below(first.width(), least.width()), below(first.height(), least.height()));
+    resize(first);
 }
 
 MainWindow::~MainWindow() { parts_->model.removeObserver(*this); }
@@ -190,6 +196,8 @@ void MainWindow::changed(Changes changes) {
         if (parts.veil) {
             parts.veil->setGeometry(parts.below->geometry());
             parts.veil->show();
+        } else {
+            parts.meetings->setFocus();
         }
     }
 }

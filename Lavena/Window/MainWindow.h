@@ -26,6 +26,7 @@ protected:
 
 private:
     void changed(Changes changes) override;
+    void chooseSize();
 
     struct Parts;
     std::unique_ptr<Parts> parts_;

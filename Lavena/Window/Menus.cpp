@@ -35,19 +35,21 @@ QMenuBar* makeMenus(AppModel& model, QWidget* window) {
         menu->addAction(plainForButton(title), keys, window, std::move(call));
     };
 
-    QMenu* lavena = bar->addMenu("Lavena");
+    // Alt and its first letter open each, in both languages.
+    const auto addMenu = [bar](std::string_view title) { return bar->addMenu('&' + plainForButton(title)); };
+    QMenu* lavena = addMenu("Lavena");
     add(lavena, L::openSetup(), QKeySequence("Ctrl+,"),
         [&model] { model.setSelection(SidebarItem::setup()); });
     lavena->addSeparator();
     add(lavena, L::quit(), QKeySequence("Ctrl+Q"), [] { QCoreApplication::quit(); });
 
-    QMenu* file = bar->addMenu(plainForButton(L::fileMenu()));
+    QMenu* file = addMenu(L::fileMenu());
     add(file, L::openTranscriptFolder(), QKeySequence("Ctrl+Shift+O"),
         [&model] { model.showTranscriptFolder(); });
     file->addSeparator();
     add(file, L::closeWindow(), QKeySequence::Close, [window] { window->close(); });
 
-    QMenu* edit = bar->addMenu(plainForButton(L::editMenu()));
+    QMenu* edit = addMenu(L::editMenu());
     const auto addEdit = [&](std::string_view title, QKeySequence::StandardKey keys) {
         add(edit, title, keys, [window, keys] { sendKeys(window, keys); });
     };

@@ -26,7 +26,7 @@ RecordButton::RecordButton(AppModel& model)
 void RecordButton::press() {
     const RecordingState& recording = state().recording;
     if (recording.isIdle())
-        StartFlow::run(model_, [] {}); // who sees the button sees the window
+        StartFlow::run(model_, window(), [] {}); // who sees the button sees the window
     else if (recording.isRecording())
         model_.stopMeeting(AppModel::StopReason::manual);
 }
@@ -55,7 +55,7 @@ void RecordButton::showState(const RecordingState& recording) {
     const std::string title = recording.isIdle() ? L::startMeeting() : L::stopMeeting();
     const Colour colour = recording.isIdle() ? Colour::text : Colour::recording;
     button_->setText(plainForButton(title));
-    button_->setToolTip(plainForToolTip(title));
+    setPlainToolTip(*button_, title);
     button_->setIcon(symbol(recording.isIdle() ? Symbol::recordCircle : Symbol::stopCircleFilled, colour));
     QPalette palette;
     palette.setColor(QPalette::ButtonText, Style::colour(colour));

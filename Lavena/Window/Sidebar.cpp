@@ -6,13 +6,17 @@
 #include "Lavena/Window/MeetingActions.h"
 
 #include <QAbstractListModel>
+#include <QApplication>
 #include <QContextMenuEvent>
+#include <QHelpEvent>
 #include <QMenu>
 #include <QPainter>
 #include <QScrollBar>
 #include <QStyledItemDelegate>
+#include <QToolTip>
 
 #include <algorithm>
+#include <cmath>
 
 namespace lavena {
 
@@ -24,6 +28,10 @@ namespace {
 bool isPreparing(const AppState& state) {
     return state.modelStatus.kind == ModelStatus::Case::downloading ||
            state.modelStatus.kind == ModelStatus::Case::loading;
+}
+
+std::string captionOf(platform::Date start, std::int64_t utterances) {
+    return L::shortDate(start) + " · " + L::segmentsCount(utterances);
 }
 
 } // namespace
@@ -74,8 +82,7 @@ public:
         if (isLive(row)) return L::meetingInProgress();
         const auto& counts = model_.state().segmentCounts;
         const auto count = counts.find(at(row).id);
-        return L::shortDate(at(row).startedAt) + " · " +
-               L::segmentsCount(count == counts.end() ? 0 : count->second);
+        return captionOf(at(row).startedAt, count == counts.end() ? 0 : count->second);
     }
 
     int rowCount(const QModelIndex& parent) const override {
@@ -87,7 +94,6 @@ public:
     }
     QVariant data(const QModelIndex& index, int role) const override {
         const int row = index.row();
-        if (role == Qt::ToolTipRole && kind(row) == meeting) return plainForToolTip(title(row));
         if (role == Qt::DisplayRole) return plain(title(row));
         if (role != Qt::AccessibleTextRole) return {};
         if (kind(row) == setup && model_.needsSetup()) return plain(L::setupNeedsAttention());
@@ -118,9 +124,7 @@ public:
                const QModelIndex& index) const override {
         const int row = index.row();
         const bool isSelected = option.state & QStyle::State_Selected;
-        // A scroll bar keeps enough distance by itself.
-        const bool hasScrollBar = option.widget->width() > option.rect.width();
-        QRectF box = QRectF(option.rect).adjusted(step(1.75), 1, hasScrollBar ? 0 : -step(1.75), -1);
+        const QRectF box = frame(option), inside = content(option);
         if (isSelected)
             Style::drawBox(*painter, box, Style::colour(Colour::accent, 0.12));
         else if (option.state & QStyle::State_MouseOver && option.state & QStyle::State_Enabled)
@@ -129,28 +133,68 @@ public:
             option.widget->window()->testAttribute(Qt::WA_KeyboardFocusChange))
             Style::drawBox(*painter, box, Qt::transparent, Style::colour(Colour::accent),
                            Style::cornerRadius(), 2);
-        box.adjust(step(2), 0, -step(2), 0);
 
-        const QFont title = Style::font(Style::TextSize::body, isSelected ? QFont::DemiBold : QFont::Normal);
+        const QFont title = titleFont(isSelected);
         switch (rows_.kind(row)) {
         case Rows::setup:
-            drawSetup(*painter, box, title);
+            drawSetup(*painter, inside, title);
             break;
         case Rows::heading:
-            box.setTop(box.top() + step(1.75));
-            drawLine(*painter, box, Style::font(Style::TextSize::caption, QFont::DemiBold), Colour::softer,
+            drawLine(*painter, inside.adjusted(0, step(1.75), 0, 0),
+                     Style::font(Style::TextSize::caption, QFont::DemiBold), Colour::softer,
                      rows_.title(row));
             break;
         case Rows::nothing:
-            drawLine(*painter, box, title, Colour::softer, rows_.title(row));
+            drawLine(*painter, inside, title, Colour::softer, rows_.title(row));
             break;
         case Rows::meeting:
-            drawMeeting(*painter, box, title, row);
+            drawMeeting(*painter, inside, title, row);
             break;
         }
     }
 
+    /// Only a title that isn't wholly seen.
+    bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+                   const QModelIndex& index) override {
+        if (event->type() != QEvent::ToolTip || rows_.kind(index.row()) != Rows::meeting) return false;
+        const std::string title = rows_.title(index.row());
+        const QFontMetricsF metrics(titleFont(view->selectionModel()->isSelected(index)));
+        const double room = content(option).width() - dotWidth(index.row());
+        const bool isCut = metrics.horizontalAdvance(plain(title).simplified()) > room;
+        QToolTip::showText(event->globalPos(), isCut ? plainForToolTip(title) : QString(), view->viewport(),
+                           option.rect);
+        return true;
+    }
+
+    /// Wide enough for the second line of a long meeting, and a scroll bar beside it.
+    static int leastWidth() {
+        double widest = 0;
+        for (int month = 1; month <= 12; ++month) {
+            const auto date = platform::calendar::fromLocal({2028, month, 28, 22, 58});
+            const QString line = plain(captionOf(date, 1000));
+            widest = std::max(widest, QFontMetricsF(Style::caption()).horizontalAdvance(line));
+        }
+        const int scrollBar = QApplication::style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+        return int(std::ceil(widest)) + margin() + 2 * inset() + std::max(scrollBar, margin());
+    }
+
 private:
+    static int margin() { return step(1.75); } ///< around the box of a row
+    static int inset() { return step(2); }     ///< from there to its texts
+    static QRectF frame(const QStyleOptionViewItem& option) {
+        // A scroll bar keeps enough distance by itself.
+        const bool hasScrollBar = option.widget->width() > option.rect.width();
+        return QRectF(option.rect).adjusted(margin(), 1, hasScrollBar ? 0 : -margin(), -1);
+    }
+    static QRectF content(const QStyleOptionViewItem& option) {
+        return frame(option).adjusted(inset(), 0, -inset(), 0);
+    }
+    static QFont titleFont(bool isSelected) {
+        return Style::font(Style::TextSize::body, isSelected ? QFont::DemiBold : QFont::Normal);
+    }
+    /// What a title leaves to the dot of the meeting that is recorded.
+    int dotWidth(int row) const { return rows_.isLive(row) ? Style::symbolSize() + 1 : 0; }
+
     static void drawLine(QPainter& painter, const QRectF& box, const QFont& font, Colour colour,
                          std::string_view text, Qt::TextElideMode elide = Qt::ElideMiddle) {
         painter.setFont(font);
@@ -180,8 +224,8 @@ private:
             const double side = Style::symbolSize();
             drawSymbol(painter, {title.left() - 3, title.top(), side, first}, Symbol::recordCircleFilled,
                        Style::colour(Colour::recording));
-            title.setLeft(title.left() + side + 1);
         }
+        title.setLeft(title.left() + dotWidth(row));
         drawLine(painter, title, font, Colour::text, rows_.title(row));
         drawLine(painter, {box.left(), top + first + step(0.5), box.width(), second}, Style::caption(),
                  Colour::softer, rows_.caption(row), Qt::ElideRight);
@@ -232,6 +276,10 @@ void Sidebar::showSelection() {
     const int row = state().selection ? rows_->rowOf(*state().selection) : -1;
     if (row < 0) return selectionModel()->clear();
     if (currentIndex().row() != row) setCurrentIndex(rows_->index(row));
+}
+
+QSize Sidebar::minimumSizeHint() const {
+    return {painter_->leastWidth(), QListView::minimumSizeHint().height()};
 }
 
 void Sidebar::contextMenuEvent(QContextMenuEvent* event) {

@@ -13,6 +13,8 @@ public:
     explicit Sidebar(AppModel& model);
     ~Sidebar() override;
 
+    QSize minimumSizeHint() const override;
+
 private:
     class Rows;
     class Painter;

@@ -6,7 +6,7 @@
 
 namespace lavena {
 
-void StartFlow::run(AppModel& model, const std::function<void()>& openPanel) {
+void StartFlow::run(AppModel& model, QWidget* window, const std::function<void()>& openPanel) {
     model.refreshReadiness();
     if (const auto blocker = model.startBlocker()) {
         model.showError(L::blocked(*blocker));
@@ -14,10 +14,10 @@ void StartFlow::run(AppModel& model, const std::function<void()>& openPanel) {
         model.setSelection(SidebarItem::setup());
         return openPanel();
     }
-    if (ConsentPrompt::confirm(model)) model.startMeeting();
+    if (ConsentPrompt::confirm(model, window)) model.startMeeting();
 }
 
-bool ConsentPrompt::confirm(AppModel& model) {
+bool ConsentPrompt::confirm(AppModel& model, QWidget* window) {
     if (!model.state().settings.consentReminder) {
         model.notifyOfConsent();
         return true;
@@ -26,7 +26,7 @@ bool ConsentPrompt::confirm(AppModel& model) {
                               .message = L::consentBody(),
                               .accept = L::start(),
                               .suppression = L::dontShowAgain()}
-                            .ask();
+                            .ask(window);
     if (answer.isSuppressed) model.update([](LavenaSettings& settings) { settings.consentReminder = false; });
     return answer.isAccepted;
 }

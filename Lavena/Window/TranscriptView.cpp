@@ -122,6 +122,12 @@ TranscriptView::TranscriptView(AppModel& model)
     segmentsReplaced();
 }
 
+/// Shorter lines are hard to read.
+QSize TranscriptView::minimumSizeHint() const {
+    constexpr int letters = 40;
+    return View::minimumSizeHint().expandedTo({letters * QFontMetrics(Style::body()).averageCharWidth(), 0});
+}
+
 void TranscriptView::changed(Changes changes) {
     const auto& meeting = state().meeting;
     if (changes.has(Change::meeting)) {

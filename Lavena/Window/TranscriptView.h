@@ -20,6 +20,8 @@ class TranscriptView : public View<> {
 public:
     explicit TranscriptView(AppModel& model);
 
+    QSize minimumSizeHint() const override;
+
 private:
     void changed(Changes changes) override;
     void segmentsReplaced() override;

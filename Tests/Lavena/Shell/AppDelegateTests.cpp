@@ -49,7 +49,8 @@ TEST_F(AppDelegateTests, TheMenuSaysWhatGoesOn) {
     start();
     Quitting quitting(
         *model, loop, [] { return true; }, [] {});
-    MenuContent menu(*model, quitting, [] {});
+    MenuContent menu(
+        *model, quitting, [] {}, [] { return nullptr; });
     EXPECT_THAT(entries(menu),
                 ElementsAre("Open panel", "Open transcripts folder", "-", "Start transcription",
                             "Automatic call transcription", "-", "Setup…", "Quit Lavena"));

@@ -4,8 +4,10 @@
 #include "Lavena/Window/Banners.h"
 #include "Lavena/Window/ChatView.h"
 #include "Lavena/Window/Onboarding.h"
+#include "Lavena/Window/Sidebar.h"
 #include "Lavena/Window/StartFlow.h"
 #include "Lavena/Window/TranscriptView.h"
+#include "LavenaCore/Assistant/QuickAction.h"
 #include "Platform/Text/Languages.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
@@ -13,7 +15,9 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
+#include <QMenuBar>
 #include <QRadioButton>
+#include <QScreen>
 
 using namespace lavena;
 using testing::ElementsAre;
@@ -98,6 +102,10 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
             const auto* said = QAccessible::queryAccessibleInterface(each);
             SCOPED_TRACE(said->text(QAccessible::Name).toStdString() + " " + typeid(*each).name());
             EXPECT_NE(said->text(QAccessible::Name), "");
+            EXPECT_FALSE(said->text(QAccessible::Description).contains('<'));
+            if (dynamic_cast<QComboBox*>(each)) { // its name is what is chosen
+                EXPECT_FALSE(said->relations(QAccessible::Label).isEmpty());
+            }
             EXPECT_TRUE(reached.contains(each));
         }
         EXPECT_GT(reached.size(), 2u);
@@ -109,6 +117,70 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
         model->setSetupPane(pane);
         check();
     }
+}
+
+TEST_F(MainWindowTests, OpensOnTheMeetingsAndNotOnTheButtonThatRecords) {
+    open();
+    EXPECT_EQ(window->focusWidget(), find<Sidebar>());
+    window.reset();
+    model.reset();
+    change([](LavenaSettings& settings) { settings.onboardingDone = false; });
+    open();
+    button(L::continueSetup())->click();
+    pump();
+    EXPECT_EQ(window->focusWidget(), find<Sidebar>());
+}
+
+TEST_F(MainWindowTests, EachMenuHasAKeyOfItsOwn) {
+    for (const char* language : {"en", "pl"}) {
+        platform::languages::setPreferredForTesting(std::vector<std::string>{language});
+        open();
+        std::set<QKeySequence> keys;
+        for (const QAction* menu : find<QMenuBar>()->actions())
+            keys.insert(QKeySequence::mnemonic(menu->text()));
+        EXPECT_THAT(keys, SizeIs(3));
+        EXPECT_FALSE(keys.contains(QKeySequence()));
+    }
+    platform::languages::setPreferredForTesting({});
+}
+
+/// The letters of some fonts are a quarter wider than others of the same height.
+TEST_F(MainWindowTests, WideLettersHaveRoomInASmallWindow) {
+    const auto meeting = store("Plan", {"Something."});
+    const QFont before = QApplication::font();
+    for (const int percent : {100, 130})
+        for (const char* language : {"en", "pl"}) {
+            SCOPED_TRACE(std::string(language) + " " + std::to_string(percent));
+            platform::languages::setPreferredForTesting(std::vector<std::string>{language});
+            QFont wide = before;
+            wide.setLetterSpacing(QFont::PercentageSpacing, percent);
+            QApplication::setFont(wide);
+            window.reset();
+            open();
+            window->resize(960, 580);
+            model->setSelection(SidebarItem{meeting});
+            pump();
+            for (const QuickAction action : allQuickActions) {
+                const auto* ask = button(L::quickAction(rawValue(action)));
+                EXPECT_GE(ask->width(), ask->sizeHint().width()) << ask->text().toStdString();
+            }
+            const std::string line =
+                L::shortDate(state().meeting->startedAt) + " · " + L::segmentsCount(1000);
+            EXPECT_GT(find<Sidebar>()->viewport()->width(),
+                      QFontMetrics(Style::caption()).horizontalAdvance(QString::fromStdString(line)) +
+                          Style::step(7));
+        }
+    QApplication::setFont(before);
+    platform::languages::setPreferredForTesting({});
+}
+
+TEST_F(MainWindowTests, LeavesRoomForATitleBarAndCanBeMadeSmaller) {
+    open();
+    const QSize screen = window->screen()->availableSize();
+    EXPECT_LE(window->width(), screen.width());
+    EXPECT_LE(window->height() + 3 * QFontMetrics(Style::body()).height(), screen.height());
+    EXPECT_LT(window->minimumWidth(), window->width());
+    EXPECT_LT(window->minimumHeight(), window->height());
 }
 
 TEST_F(MainWindowTests, OnASmallScreenThePartsStillStandBesideEachOther) {
@@ -157,6 +229,7 @@ TEST_F(MainWindowTests, AStartByHandAsksForTheOthersConsent) {
     const auto start = [&](bool isAccepted) {
         return answering(
             [&](QDialog& dialog) {
+                EXPECT_EQ(dialog.parentWidget(), window.get()); // it opens over the window
                 dialog.findChild<QCheckBox*>()->setChecked(true);
                 isAccepted ? dialog.accept() : dialog.reject();
             },
@@ -166,7 +239,7 @@ TEST_F(MainWindowTests, AStartByHandAsksForTheOthersConsent) {
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_TRUE(answering(
         [this](QDialog& dialog) {
-            StartFlow::run(*model, [] {}); // from the tray
+            StartFlow::run(*model, nullptr, [] {}); // from the tray
             EXPECT_EQ(QApplication::activeModalWidget(), &dialog);
             dialog.reject();
         },

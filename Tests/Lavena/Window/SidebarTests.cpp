@@ -2,8 +2,10 @@
 #include "Lavena/Window/Sidebar.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
+#include <QHelpEvent>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QToolTip>
 
 using namespace lavena;
 using testing::ElementsAre;
@@ -61,6 +63,20 @@ TEST_F(SidebarTests, ShowsTheMeetingsAndHowTheyStand) {
     window = std::make_unique<MainWindow>(*model);
     window->show();
     EXPECT_EQ(rows()[0], "Setup, needs attention");
+}
+
+TEST_F(SidebarTests, OnlyATitleThatIsCutHasATooltip) {
+    store("Plan", {});
+    store(std::string(90, 'm') + " & <b>others</b>", {});
+    open();
+    const auto toolTip = [this](int row) {
+        const QPoint place = sidebar().visualRect(sidebar().model()->index(row, 0)).center();
+        QHelpEvent event(QEvent::ToolTip, place, sidebar().viewport()->mapToGlobal(place));
+        QApplication::sendEvent(sidebar().viewport(), &event);
+        return QToolTip::text().toStdString();
+    };
+    EXPECT_EQ(toolTip(3), "");
+    EXPECT_THAT(toolTip(2), testing::HasSubstr("m &amp; &lt;b&gt;others"));
 }
 
 TEST_F(SidebarTests, TheDeleteKeyAsksAboutTheMeetingChosen) {

@@ -244,6 +244,12 @@ void Look::drawControl(ControlElement element, const QStyleOption* option, QPain
         item.palette.setColor(QPalette::HighlightedText, item.palette.color(QPalette::Text));
         return QProxyStyle::drawControl(element, &item, painter, widget);
     }
+    case CE_ComboBoxLabel: {
+        QStyleOptionComboBox combo = *qstyleoption_cast<const QStyleOptionComboBox*>(option);
+        const int room = subControlRect(CC_ComboBox, &combo, SC_ComboBoxEditField, widget).width();
+        combo.currentText = combo.fontMetrics.elidedText(combo.currentText, Qt::ElideRight, room - 2);
+        return QProxyStyle::drawControl(element, &combo, painter, widget);
+    }
     case CE_MenuItem:
         return drawMenuItem(*qstyleoption_cast<const QStyleOptionMenuItem*>(option), *painter);
     case CE_MenuBarItem: {

@@ -23,6 +23,11 @@ Choice::Choice(const std::vector<std::string>& values,
 }
 
 void Choice::choose(std::string_view value) { setCurrentIndex(findData(plain(value))); }
+/// In a small window the end of a long name may be missing; the menu has it whole.
+QSize Choice::minimumSizeHint() const {
+    const QSize size = sizeHint();
+    return {std::min(size.width(), step(50)), size.height()};
+}
 void Choice::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
 TimeField::TimeField(std::string_view name, std::function<void(int)> onChange) {

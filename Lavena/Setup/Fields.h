@@ -22,6 +22,7 @@ public:
            std::function<void(const std::string&)> onChoice);
 
     void choose(std::string_view value); ///< nothing when it is none of them
+    QSize minimumSizeHint() const override;
 
 protected:
     void wheelEvent(QWheelEvent* event) override;

@@ -51,12 +51,14 @@ std::set<std::string> mirroredFolders(const HubApi& hub, const HubApi::Repo& rep
     std::set<std::string> folders;
     const platform::Path mirror = hub.localRepoLocation(repo);
     if (!platform::files::isFolder(mirror)) return folders;
-    for (const platform::Path& folder : platform::files::list(mirror))
-        if (tensyl::matchesGlob(folder.filename().string() + "/", pattern) &&
-            tensyl::mirror::awaitedFiles(mirror, folder.filename().string()).empty() &&
-            hasModel(folder, "MelSpectrogram") && hasModel(folder, "AudioEncoder") &&
-            hasModel(folder, "TextDecoder"))
-            folders.insert(folder.filename().string());
+    for (const platform::Path& folder : platform::files::list(mirror)) {
+        const std::string name = folder.filename().string();
+        if (!tensyl::matchesGlob(name + "/", pattern)) continue;
+        tensyl::mirror::recover(mirror, name);
+        if (tensyl::mirror::awaitedFiles(mirror, name).empty() && hasModel(folder, "MelSpectrogram") &&
+            hasModel(folder, "AudioEncoder") && hasModel(folder, "TextDecoder"))
+            folders.insert(name);
+    }
     return folders;
 }
 

@@ -99,6 +99,7 @@ std::vector<std::string> visibleFiles(const Path& folder) {
 /// Throws unless the mirror has files that match, each with its record and, as far as that tells, whole.
 void verifyMirror(const Path& repository, const std::vector<std::string>& globs) {
     if (!files::exists(repository)) throw offline("Repository not available locally");
+    for (const Path& top : files::list(repository)) mirror::recover(repository, top.filename().string());
     auto names = visibleFiles(std::filesystem::canonical(repository));
     if (names.empty()) throw offline("No files available locally for this repository");
     if (!globs.empty()) std::erase_if(names, [&](const auto& name) { return !matchesAny(name, globs); });
@@ -108,7 +109,7 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
     for (const std::string& name : names)
         if (const auto slash = name.find('/'); slash != name.npos) tops.insert(name.substr(0, slash));
     for (const std::string& top : tops)
-        for (const std::string& name : mirror::awaitedFiles(repository, top))
+        for (const auto& [name, arrival] : mirror::awaitedFiles(repository, top))
             if (globs.empty() || matchesAny(name, globs))
                 throw offline("Metadata not available for " + Path(name).filename().string());
 
@@ -120,27 +121,6 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
             throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                    "Hash mismatch for " + shortName);
     }
-}
-
-/// Gives the new files of a folder their places. An update that breaks off before has changed nothing there;
-/// a program that is killed meanwhile leaves the folder's mark. `names` are the files that were asked for.
-void takePlaces(const std::vector<HubFileDownloader::Arrival>& arrivals, const Path& repository,
-                const std::string& folder, std::set<std::string> names,
-                const std::vector<std::string>& globs) {
-    std::set<std::string> awaited;
-    if (files::isFolder(repository / folder)) awaited = mirror::awaitedFiles(repository, folder);
-    if (!arrivals.empty()) awaited.merge(names);
-    if (!awaited.empty()) mirror::setAwaitedFiles(repository, folder, awaited);
-    for (const auto& arrival : arrivals) {
-        files::createFolder(arrival.place.parent_path());
-        files::replace(arrival.file, arrival.place);
-    }
-    if (!awaited.empty()) {
-        std::erase_if(awaited, [&](const auto& name) { return globs.empty() || matchesAny(name, globs); });
-        mirror::setAwaitedFiles(repository, folder, awaited);
-    }
-    for (const auto& arrival : arrivals)
-        mirror::writeDownloadMetadata(arrival.commitHash, arrival.etag, arrival.record);
 }
 
 } // namespace
@@ -311,18 +291,17 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
         };
         std::optional<platform::TransferLock> lock;
         try {
-            lock.emplace(mirror::metadataFolder(repository) / (top + ".lock"), onWait);
+            lock.emplace(mirror::lockFile(repository, top), onWait);
+            mirror::takeInArrivals(repository, top); // of a program that was killed
         } catch (const platform::FileError& error) {
             // Where nobody can write, what is there may still be current.
             if (error.kind != platform::FileError::Case::denied) throw;
         }
         if (hasWaited && list(repo, revision, globs).commit != listing.commit) return false;
 
-        std::vector<HubFileDownloader::Arrival> arrivals;
-        std::set<std::string> inFolder;
+        mirror::Arrivals arrivals;
         for (const std::string& name : listing.names) {
             if (topOf(name) != top) continue;
-            if (name != top) inFolder.insert(name);
             platform::Progress file(100);
             overall.addChild(file, 1);
             auto arrival = downloader(name).fetch([&](double fraction, std::optional<double> speed) {
@@ -334,12 +313,23 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
                 if (lock) lock->report(overall.fractionCompleted());
                 tell();
             });
-            if (arrival) arrivals.push_back(*std::move(arrival));
+            if (arrival) arrivals.emplace(name, *std::move(arrival));
             platform::checkCancellation();
             file.setCompletedUnits(100);
         }
-
-        takePlaces(arrivals, repository, top, std::move(inFolder), globs);
+        if (arrivals.contains(top)) {
+            mirror::takePlaces(repository, arrivals);
+            continue;
+        }
+        // Until here the folder was as before: an update that breaks off leaves it whole.
+        mirror::Arrivals awaited = mirror::awaitedFiles(repository, top);
+        if (!arrivals.empty()) {
+            arrivals.insert(awaited.begin(), awaited.end());
+            mirror::setAwaitedFiles(repository, top, arrivals);
+            mirror::takeInArrivals(repository, top);
+        }
+        const auto isThere = [&](const auto& file) { return globs.empty() || matchesAny(file.first, globs); };
+        if (std::erase_if(awaited, isThere) > 0) mirror::setAwaitedFiles(repository, top, awaited);
     }
     tell();
     return true;

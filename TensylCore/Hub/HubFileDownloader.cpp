@@ -8,7 +8,6 @@
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "TensylCore/Hub/HubErrors.h"
-#include "TensylCore/Hub/Mirror.h"
 
 namespace tensyl {
 
@@ -73,7 +72,7 @@ Path HubFileDownloader::destination() const {
     return *place;
 }
 
-std::optional<HubFileDownloader::Arrival>
+std::optional<mirror::Arrival>
 HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) const {
     const Path repository = hub.localRepoLocation(repo), place = destination();
     const Path record = mirror::recordFile(repository, relativeFilename);
@@ -122,7 +121,7 @@ HubFileDownloader::fetch(const Downloader::ProgressHandler& progressHandler) con
     }
         .download(progressHandler);
     removeOtherParts(parts, part);
-    return Arrival{part, place, record, *remote.commitHash, *remote.etag};
+    return mirror::Arrival{part.lexically_relative(repository).string(), *remote.commitHash, *remote.etag};
 }
 
 } // namespace tensyl

@@ -2,6 +2,7 @@
 
 #include "TensylCore/Hub/Downloader.h"
 #include "TensylCore/Hub/HubApi.h"
+#include "TensylCore/Hub/Mirror.h"
 
 #include <cstdint>
 #include <functional>
@@ -32,15 +33,9 @@ struct HubFileDownloader {
     std::string source() const;
     /// Its place in the mirror. Throws EnvironmentError for a name that leads out of it.
     platform::Path destination() const;
-
-    /// A file that is whole, and what its record will say. Until it takes its place the old one stays.
-    struct Arrival {
-        platform::Path file, place, record;
-        std::string commitHash, etag;
-    };
-    /// Nothing when the copy in the mirror is current; the handler is not called then. Throws like
-    /// `HubApi::snapshot`.
-    std::optional<Arrival> fetch(const Downloader::ProgressHandler& progressHandler) const;
+    /// The whole file; the old one stays until it takes its place. Nothing when the copy in the mirror is
+    /// current; the handler is not called then. Throws like `HubApi::snapshot`.
+    std::optional<mirror::Arrival> fetch(const Downloader::ProgressHandler& progressHandler) const;
 };
 
 } // namespace tensyl

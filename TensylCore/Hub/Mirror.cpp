@@ -1,5 +1,6 @@
 #include "TensylCore/Hub/Mirror.h"
 
+#include "Platform/Net/TransferLock.h"
 #include "Platform/Net/Url.h"
 #include "Platform/System/Digest.h"
 #include "Platform/System/Files.h"
@@ -12,6 +13,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <functional>
 #include <vector>
 
 namespace tensyl::mirror {
@@ -27,6 +30,8 @@ constexpr auto incompleteMark = ".incomplete";
 bool isLowerCaseHex(std::string_view text, std::size_t digits) {
     return text.size() == digits && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
 }
+
+bool hasArrived(const Arrivals::value_type& file) { return !file.second.part.empty(); }
 
 LocalDownloadFileMetadata parseRecord(std::string_view record) {
     const auto invalid = [](const char* reason) {
@@ -90,22 +95,67 @@ void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, c
     }
 }
 
-std::set<std::string> awaitedFiles(const Path& repository, const std::string& folder) {
-    const std::string mark = files::readIfPresent(repository / folder / incompleteMark).value_or("");
-    std::set<std::string> names;
-    for (const std::string_view name : text::split(mark, "\n"))
-        if (!name.empty()) names.emplace(name);
-    return names;
+void takePlaces(const Path& repository, const Arrivals& arrivals) {
+    for (const auto& [name, arrival] : arrivals) {
+        const auto part = files::joinedSafely(repository, arrival.part);
+        const auto place = files::joinedSafely(repository, name);
+        if (!part || !place || !files::exists(*part)) continue;
+        files::createFolder(place->parent_path());
+        files::replace(*part, *place);
+    }
+    for (const auto& [name, arrival] : arrivals)
+        writeDownloadMetadata(arrival.commitHash, arrival.etag, recordFile(repository, name));
 }
 
-void setAwaitedFiles(const Path& repository, const std::string& folder, const std::set<std::string>& names) {
+Arrivals awaitedFiles(const Path& repository, const std::string& folder) {
+    const std::string mark = files::readIfPresent(repository / folder / incompleteMark).value_or("");
+    Arrivals awaited;
+    for (const std::string_view line : text::split(mark, "\n")) {
+        if (line.empty()) continue;
+        auto fields = text::split(line, " ");
+        fields.resize(4);
+        const auto field = [&](std::size_t index) { return platform::Url::decoded(fields[index]); };
+        awaited[field(0)] = {field(1), field(2), field(3)};
+    }
+    return awaited;
+}
+
+void setAwaitedFiles(const Path& repository, const std::string& folder, const Arrivals& awaited) {
     const Path mark = repository / folder / incompleteMark;
-    if (names.empty()) {
+    if (awaited.empty()) {
         files::remove(mark);
         return;
     }
+    std::string content;
+    for (const auto& [name, arrival] : awaited) {
+        for (const std::string& field : {name, arrival.part, arrival.commitHash, arrival.etag})
+            content += platform::Url::encodedPath(field) + " ";
+        content.back() = '\n';
+    }
     files::createFolder(mark.parent_path());
-    files::write(mark, text::joined(std::vector<std::string>(names.begin(), names.end()), "\n"));
+    files::write(mark, content);
+}
+
+void takeInArrivals(const Path& repository, const std::string& folder) {
+    Arrivals awaited = awaitedFiles(repository, folder), arrived = awaited;
+    if (std::erase_if(awaited, hasArrived) == 0) return;
+    std::erase_if(arrived, std::not_fn(hasArrived));
+    takePlaces(repository, arrived);
+    setAwaitedFiles(repository, folder, awaited);
+}
+
+void recover(const Path& repository, const std::string& folder) {
+    try {
+        if (std::ranges::none_of(awaitedFiles(repository, folder), hasArrived)) return;
+        const platform::TransferLock lock(lockFile(repository, folder));
+        takeInArrivals(repository, folder);
+    } catch (const platform::Error&) {
+        platform::checkCancellation(); // else it counts as incomplete
+    }
+}
+
+Path lockFile(const Path& repository, const std::string& top) {
+    return metadataFolder(repository) / (top + ".lock");
 }
 
 bool isSha256(std::string_view text) { return isLowerCaseHex(text, 64); }

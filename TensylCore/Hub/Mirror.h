@@ -3,8 +3,8 @@
 #include "Platform/System/Date.h"
 #include "Platform/System/Path.h"
 
+#include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -28,12 +28,30 @@ std::optional<LocalDownloadFileMetadata> readDownloadMetadata(const platform::Pa
 /// Stamped with the present time. Throws EnvironmentError.
 void writeDownloadMetadata(std::string_view commitHash, std::string_view etag, const platform::Path& record);
 
-/// The files for which a folder at the top of the repository still waits, by their paths in the repository.
-/// While its new files take their places such a folder has the mark ".incomplete" in it, which outlasts the
-/// program: only one without it is whole.
-std::set<std::string> awaitedFiles(const platform::Path& repository, const std::string& folder);
-void setAwaitedFiles(const platform::Path& repository, const std::string& folder,
-                     const std::set<std::string>& files);
+/// Where a new file lies until it takes its place, by its path in the repository, and what its record will
+/// say. Without a path it hasn't come yet.
+struct Arrival {
+    std::string part = {}, commitHash = {}, etag = {};
+
+    bool operator==(const Arrival&) const = default;
+};
+using Arrivals = std::map<std::string, Arrival>; ///< by the places' paths in the repository
+
+/// Gives new files their places. It may be done again when it was cut off.
+void takePlaces(const platform::Path& repository, const Arrivals& arrivals);
+
+/// For what a folder at the top of the repository waits. Such a folder has the mark ".incomplete" in it,
+/// which outlasts the program: only one without it is whole.
+Arrivals awaitedFiles(const platform::Path& repository, const std::string& folder);
+void setAwaitedFiles(const platform::Path& repository, const std::string& folder, const Arrivals& files);
+/// Gives what has come for the folder its places, and forgets it. One task or program at a time.
+void takeInArrivals(const platform::Path& repository, const std::string& folder);
+/// Does so where a program was killed meanwhile; else nothing. Where nothing can be written the folder stays
+/// as it is.
+void recover(const platform::Path& repository, const std::string& folder);
+
+/// Held by who changes a file or folder at the top of the repository.
+platform::Path lockFile(const platform::Path& repository, const std::string& top);
 
 /// 64 lower-case hexadecimal digits.
 bool isSha256(std::string_view text);

@@ -170,14 +170,31 @@ TEST_F(HubApiTest, AFolderChangesWhenAllItsNewFilesAreThere) {
     EXPECT_EQ(server.content.requests().size(), 6u) << "what had arrived is kept";
 }
 
+TEST_F(HubApiTest, WhatAKilledProgramLeftIsFinishedWithoutTheHub) {
+    server.add("owner/name", {{"model/a", "a1"}, {"model/b", "b1"}}, commit);
+    client().snapshot(repo);
+    // It was killed when "a" had taken its place and "b" had not.
+    const std::string part = ".cache/huggingface/download/model/b.x.incomplete";
+    const auto tag = [](const char* content) {
+        return platform::Digest::hex(platform::Digest::Kind::sha256, content);
+    };
+    files::write(inMirror("model/a"), "a2");
+    files::write(inMirror(part), "b2");
+    mirror::setAwaitedFiles(
+        inMirror(""), "model",
+        {{"model/a", {"gone", otherCommit, tag("a2")}}, {"model/b", {part, otherCommit, tag("b2")}}});
+    EXPECT_EQ(offlineFailure(), "");
+    EXPECT_EQ(files::read(inMirror("model/a")) + files::read(inMirror("model/b")), "a2b2");
+    EXPECT_FALSE(files::exists(inMirror("model/.incomplete")));
+}
+
 TEST_F(HubApiTest, AFolderIsIncompleteUntilItsLastFileIsThere) {
-    // As a program leaves it that is killed while the new files take their places.
     server.add("owner/name", {{"model/a", "a"}, {"model/b", "b"}});
     client().snapshot(repo);
-    mirror::setAwaitedFiles(inMirror(""), "model", {"model/a", "model/b"});
+    files::write(inMirror("model/.incomplete"), "model/a\nmodel/b"); // as older versions left it
     EXPECT_EQ(offlineFailure({"model/*"}), "Offline mode error: Metadata not available for a");
     client().snapshot(repo, "main", {"model/a"});
-    EXPECT_THAT(mirror::awaitedFiles(inMirror(""), "model"), ElementsAre("model/b"));
+    EXPECT_THAT(mirror::awaitedFiles(inMirror(""), "model"), ElementsAre(testing::Key("model/b")));
     client().snapshot(repo);
     EXPECT_EQ(offlineFailure(), "");
     EXPECT_FALSE(files::exists(inMirror("model/.incomplete")));

@@ -6,8 +6,11 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <cstdlib>
 #include <mutex>
 #include <utility>
+
+#include <X11/Xlib.h>
 
 namespace lavena {
 
@@ -48,11 +51,20 @@ void handle(QtMsgType type, const QMessageLogContext& context, const QString& te
         changed.wait(lock, [] { return !isAwaited; });
 }
 
+/// GTK, from which Qt has the looks of GNOME, loses a display of its own, and Xlib ends the program then.
+/// That is on the main thread, and may be before Qt notices.
+int handleForGtk(Display*) {
+    callOnMainThread();
+    std::_Exit(EXIT_FAILURE);
+}
+
 } // namespace
 
 void whenDisplayIsLost(std::function<void()> function) {
     await(std::move(function));
-    if (!write) write = qInstallMessageHandler(handle);
+    if (write) return;
+    write = qInstallMessageHandler(handle);
+    XSetIOErrorHandler(handleForGtk);
 }
 
 } // namespace lavena

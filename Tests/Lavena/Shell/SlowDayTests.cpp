@@ -109,6 +109,7 @@ TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
 
 /// As some desktops take it away at the end of a session.
 TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
+    lavena.environment["XDG_CURRENT_DESKTOP"] = "GNOME"; // GTK loses the display there, too
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     const auto program = start();
     const auto call = sound.record("zoom");

@@ -15,6 +15,7 @@ class ProgramTests : public testing::Test {
 protected:
     ProgramTests() {
         program.environment = {{"QT_QPA_PLATFORM", "offscreen"},
+                               {"QT_QPA_PLATFORMTHEME", ""}, // that of GNOME wants a display
                                {"XDG_RUNTIME_DIR", program.home.path().string()},
                                {"LANG", "en_US.UTF-8"},
                                {"DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere"},

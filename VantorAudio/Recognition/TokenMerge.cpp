@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <span>
 #include <string>
 
 namespace vantor::TokenMerge {
@@ -127,15 +128,41 @@ private:
         return token;
     }
 
+    /// Which window counts between two common tokens: the one that heard more, unless that is a stammer of a
+    /// window that begins or ends within a word.
+    bool isRightBetter(const Match& from, const Match& to) const {
+        const std::span left(left_.begin() + from.left, left_.begin() + to.left + 1),
+            right(right_.begin() + from.right, right_.begin() + to.right + 1);
+        const bool isRightLonger = right.size() > left.size();
+        if (!windows_ || !(isRightLonger ? saysTwice(right, left) : saysTwice(left, right)))
+            return isRightLonger;
+        const int middle = (matched(from).timestamp + matched(to).timestamp) / 2;
+        return middle - windows_->right.decodeStart > windows_->left.end - middle;
+    }
+    /// Whether the longer list is the other one with a stretch of it said twice.
+    bool saysTwice(std::span<const HeardToken> longer, std::span<const HeardToken> other) const {
+        const std::size_t extra = longer.size() - other.size();
+        const auto same = [this](std::span<const HeardToken> a, std::span<const HeardToken> b) {
+            return std::ranges::equal(a, b, [this](const HeardToken& x, const HeardToken& y) {
+                return isSameToken(x.token, y.token, rules_);
+            });
+        };
+        for (std::size_t first = 0; extra > 0 && first + 2 * extra <= longer.size(); ++first)
+            if (same(longer.subspan(first, extra), longer.subspan(first + extra, extra)) &&
+                same(longer.first(first), other.first(first)) &&
+                same(longer.subspan(first + extra), other.subspan(first)))
+                return true;
+        return false;
+    }
+
     HeardTokens mergedAt(const std::vector<Match>& matches) const {
         HeardTokens result(left_.begin(), left_.begin() + matches.front().left);
         for (std::size_t k = 0; k < matches.size(); ++k) {
             const HeardToken token = matched(matches[k]);
             result.push_back(token);
             if (k + 1 == matches.size()) break;
-            // Between two common tokens the window counts that heard more.
             const Match &from = matches[k], &to = matches[k + 1];
-            const bool isRight = to.right - from.right > to.left - from.left;
+            const bool isRight = isRightBetter(from, to);
             const HeardTokens& source = isRight ? right_ : left_;
             const int shift = isRight ? 0 : token.timestamp - at(left_, from.left).timestamp;
             const int latest = matched(to).timestamp;

@@ -22,6 +22,14 @@ namespace {
 
 bool isBlank(std::string_view character) { return text::trimmed(character, text::Space::property).empty(); }
 
+/// A quotation mark or bracket right behind a sentence's mark can only close: “Go.”, „Go.“, (Go.)
+bool closesQuote(std::string_view character) {
+    using enum platform::codepoints::Category;
+    const auto category = platform::codepoints::category(platform::utf8::first(character));
+    return character == "\"" || character == "'" || category == closePunctuation ||
+           category == finalPunctuation || category == initialPunctuation;
+}
+
 /// With one space between them, unless there is white space already.
 std::string joined(const std::string& before, std::string_view after) {
     const bool needsSpace = !before.empty() && !after.empty() &&
@@ -90,6 +98,7 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
     while (end > 0 && !endsSentence(end - 1)) --end;
     if (end > 0) {
         const std::string mark(characters[end - 1]);
+        while (end < characters.size() && closesQuote(characters[end])) ++end;
         std::size_t rest = end;
         while (rest < characters.size() && isBlank(characters[rest])) ++rest;
         const std::size_t restStart =

@@ -15,14 +15,17 @@ TEST(PunctuationCommitLayer, CommitsWhatIsFinished) {
         std::vector<const char*> partials; ///< null: an end of utterance
         const char *committed, *ghost, *total;
     };
-    for (const Case& c : {Case{{"Hello world. How are"}, "Hello world. ", "How are", "Hello world. How are"},
-                          {{"One. Two! three"}, "One. Two! ", "three", "One. Two! three"},
-                          {{"Done."}, "Done. ", "", "Done. "},
-                          {{"How are", nullptr, "Fine."}, "How are Fine. ", "", "How are Fine. "},
-                          {{"How are", nullptr, "you"}, "How are", "you", "How are you"},
-                          {{"It costs 3.5 million"}, "", "It costs 3.5 million", "It costs 3.5 million"},
-                          {{"你好。再见"}, "你好。 ", "再见", "你好。 再见"},
-                          {{"a", "a b", "a b c"}, "", "a b c", "a b c"}}) {
+    for (const Case& c :
+         {Case{{"Hello world. How are"}, "Hello world. ", "How are", "Hello world. How are"},
+          {{"One. Two! three"}, "One. Two! ", "three", "One. Two! three"},
+          {{"Done."}, "Done. ", "", "Done. "},
+          {{"How are", nullptr, "Fine."}, "How are Fine. ", "", "How are Fine. "},
+          {{"How are", nullptr, "you"}, "How are", "you", "How are you"},
+          {{"It costs 3.5 million"}, "", "It costs 3.5 million", "It costs 3.5 million"},
+          {{"He said \"Go.\" and left"}, "He said \"Go.\" ", "and left", "He said \"Go.\" and left"},
+          {{"(„Go!“) And"}, "(„Go!“) ", "And", "(„Go!“) And"},
+          {{"你好。再见"}, "你好。 ", "再见", "你好。 再见"},
+          {{"a", "a b", "a b c"}, "", "a b c", "a b c"}}) {
         PunctuationCommitLayer layer({.punctuationMarks = {".", "!", "?", "。"}});
         CommitLayerUpdate update;
         for (const char* partial : c.partials)

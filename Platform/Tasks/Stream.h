@@ -15,6 +15,8 @@ namespace platform {
 template<class T>
 class Stream {
 public:
+    Stream() = default;
+
     /// False when the stream has ended: the value is dropped.
     bool push(T value) {
         std::lock_guard lock(state_->mutex);
@@ -55,6 +57,20 @@ public:
         return state_->values.size();
     }
 
+    /// Leads to the stream as long as somebody holds it.
+    class Weak {
+    public:
+        Weak() = default;
+        Weak(const Stream& stream) : state_(stream.state_) {}
+        std::optional<Stream> lock() const {
+            auto state = state_.lock();
+            return state ? std::optional(Stream(std::move(state))) : std::nullopt;
+        }
+
+    private:
+        std::weak_ptr<typename Stream::State> state_;
+    };
+
 private:
     struct State {
         std::mutex mutex;
@@ -63,6 +79,8 @@ private:
         bool ended = false;
         std::exception_ptr failure;
     };
+    explicit Stream(std::shared_ptr<State> state) : state_(std::move(state)) {}
+
     std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 

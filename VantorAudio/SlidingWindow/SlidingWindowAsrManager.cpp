@@ -352,7 +352,7 @@ void SlidingWindowAsrManager::publishTokens(const AsrManager& recognizer, const 
 
 void SlidingWindowAsrManager::announce(const SlidingWindowTranscriptionUpdate& update) {
     std::lock_guard lock(mutex_);
-    if (updates_ && !updates_->push(update)) updates_.reset(); // nobody reads them any more
+    if (auto updates = updates_.lock()) updates->push(update);
 }
 
 std::string SlidingWindowAsrManager::finish() {
@@ -417,11 +417,14 @@ void SlidingWindowAsrManager::cancel() {
         // Also what a `finish` waits for at this moment.
         std::lock_guard lock(mutex_);
         task_.cancel();
-        if (updates_) updates_->finish();
-        updates_.reset();
+        if (auto updates = updates_.lock()) updates->finish();
+        updates_ = {};
     }
     const OperationGate::UninterruptedTurn turn(lifecycle_);
     endTask();
+    const OperationGate::UninterruptedTurn work(work_);
+    nextCenter_ = audio_.finishSignal();
+    audio_.release(nextCenter_);
     std::lock_guard lock(mutex_);
     queue_ = {};
     logger().info("SlidingWindowAsrManager cancelled");
@@ -451,8 +454,10 @@ AudioSource SlidingWindowAsrManager::source() const {
 
 SlidingWindowAsrManager::Updates SlidingWindowAsrManager::transcriptionUpdates() {
     std::lock_guard lock(mutex_);
-    if (updates_) updates_->finish();
-    return updates_.emplace();
+    if (auto last = updates_.lock()) last->finish();
+    Updates updates;
+    updates_ = updates;
+    return updates;
 }
 
 } // namespace vantor

@@ -62,7 +62,7 @@ public:
     std::string finish();
     /// Forgets text and sound, and keeps the models.
     void reset();
-    /// Stops at once. The text so far stays.
+    /// Stops at once, and forgets the sound that isn't decoded. The text so far stays.
     void cancel();
     void cleanup(); ///< lets go of the models, too
 
@@ -70,8 +70,8 @@ public:
     std::string confirmedTranscript() const; ///< what stands before it
     AudioSource source() const;
 
-    /// One update a window, for one reader: a new one takes the place of the last, whose stream ends. Whoever
-    /// doesn't read any more calls `finish` on it.
+    /// One update a window, for one reader: a new one takes the place of the last, whose stream ends. They
+    /// are kept for whoever holds the stream.
     using Updates = platform::Stream<SlidingWindowTranscriptionUpdate>;
     Updates transcriptionUpdates();
     /// How the list of tokens changes, for one reader in the recogniser's life, who comes before the first
@@ -134,7 +134,7 @@ private:
     AudioQueue queue_;
     platform::Task<> task_;
     LiveTranscript transcript_;
-    std::optional<Updates> updates_;
+    Updates::Weak updates_;
 };
 
 } // namespace vantor

@@ -99,6 +99,8 @@ AsrManager::StreamChunk AsrManager::transcribeChunk(const StreamWindow& window,
     if (samples.size() < ASRConstants::maxModelSamples) samples.resize(ASRConstants::maxModelSamples);
 
     TdtWindowPlacement placement{.isLastChunk = window.isLastChunk, .language = window.language};
+    // Where nothing was said yet, nothing is heard twice.
+    if (previous.empty()) placement.initialTimeIndexOverride = 0;
     std::optional<int> boundary;
     if (hasContext) {
         const auto frames = *window.previousTokenTimestamps;

@@ -275,7 +275,13 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
 
     const SeamScan scan(previous, trailingWordStart, current);
     const std::size_t fragment = endOfWord(pieces, 0); // the rest of a word that began before the window
-    std::size_t position = fragment;
+    // Of a word cut by the window's end there may be no more than the mark of its start.
+    const bool isBareMark = std::all_of(
+        previous.pieces.begin() + trailingWordStart, previous.pieces.end(), [](std::string_view piece) {
+            return text::trimmed(stripWordBoundaryPrefix(piece), text::Space::blanks).empty();
+        });
+    const bool beginsWithItsRest = isBareMark && fragment > 0 && frameOf(0) + jitterFrames >= seamFrame;
+    std::size_t position = beginsWithItsRest ? 0 : fragment;
     const int cut =
         scan.run(position, [&](int start) { return start > 0 && start >= stableTokenFloor && goesFurther; });
 
@@ -288,10 +294,12 @@ Dropped reconcileFinalWindowSeam(const Heard& previous, int trailingWordStart, c
     // there has it cut as well.
     const bool isHeardBetter =
         goesFurther || (!isPunctuation(previous.pieces.back()) && !suppressed.tokens.empty());
-    const bool isReplaced =
-        hasNext && !nextCore.empty() && !trailingCore.empty() && nextCore != trailingCore &&
-        frameOf(next) <= lastFrame + jitterFrames &&
-        (nextCore.starts_with(trailingCore) || (isHeardBetter && (fragment == 0 || frameOf(0) < seamFrame)));
+    const bool isReplaced = hasNext && !nextCore.empty() &&
+                            (isBareMark ? !beginsWithItsRest
+                                        : !trailingCore.empty() && nextCore != trailingCore &&
+                                              frameOf(next) <= lastFrame + jitterFrames &&
+                                              (nextCore.starts_with(trailingCore) ||
+                                               (isHeardBetter && (fragment == 0 || frameOf(0) < seamFrame))));
 
     Dropped dropped;
     if (cut > 0)

@@ -85,6 +85,12 @@ TEST(Stream, DeliversWhatCameBeforeItsEnd) {
     Stream<int> ended;
     ended.finish();
     EXPECT_EQ(ended.next(), std::nullopt);
+    std::optional<Stream<int>> held(std::in_place);
+    const Stream<int>::Weak weak(*held);
+    weak.lock()->push(5);
+    EXPECT_EQ(held->next(), 5);
+    held.reset();
+    EXPECT_FALSE(weak.lock());
 }
 
 TEST(Task, ProgramsCanWaitForThoseThatNobodyHolds) {

@@ -186,6 +186,25 @@ TEST(SlidingWindowAsrManager, HearsOneStreamAfterAnother) {
     while (!isWorking) platform::sleepSeconds(0.001);
     recognizer.cancel();
     EXPECT_THROW(finishing.value(), platform::CancellationError);
+
+    // What it hasn't decoded isn't the next one's.
+    std::atomic<int> windows = 0;
+    networks.onWindow = [&] { ++windows; };
+    recognizer.startStreaming(AudioSource::system);
+    EXPECT_EQ(recognizer.finish(), "");
+    EXPECT_EQ(windows, 0);
+}
+
+TEST(SlidingWindowAsrManager, HearsWhatFollowsSilence) {
+    const std::vector<float> speech = trainedSpeech::recording("pl-four.wav");
+    for (const double silence : {11.0, 11.2, 11.4}) {
+        SlidingWindowAsrManager recognizer({.leftContextSeconds = 0.5, .rightContextSeconds = 0.5});
+        recognizer.loadModels(trainedSpeech::models());
+        recognizer.startStreaming(AudioSource::microphone);
+        stream(recognizer, std::vector<float>(std::size_t(silence * 16000)));
+        stream(recognizer, speech);
+        EXPECT_EQ(recognizer.finish(), trainedSpeech::spoken("pl-four.wav")) << silence;
+    }
 }
 
 TEST(SlidingWindowAsrManager, ForgetsBetweenTwoWindowsOfOneBuffer) {

@@ -26,12 +26,15 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// The length that the file's header promises: only a hint which way to go. 0 for what can't be read twice.
-double promisedSamples(const platform::Path& file, int sampleRate) {
+/// The length that the file's header promises: only a hint which way to go. Nothing for one that promises
+/// none, and for what can't be read twice.
+std::optional<double> promisedSamples(const platform::Path& file, int sampleRate) {
     const auto info = platform::files::info(file);
-    if (info && !info->isFile) return 0;
+    if (info && !info->isFile) return std::nullopt;
     const platform::AVAudioFile audio(file);
-    return std::ceil(sampleRate / audio.processingFormat().sampleRate * double(audio.estimatedLength()));
+    const std::int64_t length = audio.estimatedLength();
+    if (length <= 0) return std::nullopt;
+    return std::ceil(sampleRate / audio.processingFormat().sampleRate * double(length));
 }
 
 bool isComplete(const AsrModels* models) {
@@ -101,9 +104,10 @@ int AsrManager::decoderLayerCount() const {
     return models ? versionInfo(models->version).decoderLayers : 2;
 }
 
-bool AsrManager::melChunkContext() const {
+bool AsrManager::melChunkContext() const { return melChunkContext(asrModels().get()); }
+
+bool AsrManager::melChunkContext(const AsrModels* models) const {
     if (config_.melChunkContextOverride) return *config_.melChunkContextOverride;
-    const auto models = asrModels();
     return !models || models->version == AsrModelVersion::v2 ||
            models->version == AsrModelVersion::tdtCtc110m;
 }
@@ -156,9 +160,21 @@ ASRResult AsrManager::transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDe
 
 ASRResult AsrManager::transcribe(const platform::Path& file, TdtDecoderState& state,
                                  std::optional<Language> language) const {
-    if (config_.streamingEnabled && promisedSamples(file, config_.sampleRate) > config_.streamingThreshold)
-        return transcribeDiskBacked(file, language);
-    return transcribe(AudioConverter().resampleAudioFile(file), state, language);
+    const auto isShort = [&] {
+        const auto promised = promisedSamples(file, config_.sampleRate);
+        return promised && *promised <= config_.streamingThreshold;
+    };
+    if (!config_.streamingEnabled || isShort())
+        return transcribe(AudioConverter().resampleAudioFile(file), state, language);
+    // How long it truly is shows once it has been read.
+    requireLoaded();
+    const double start = steadySeconds();
+    auto source = AudioSourceFactory::makeDiskBackedSource(file, config_.sampleRate).source;
+    if (source->sampleCount() > config_.streamingThreshold)
+        return transcribeLong(std::move(source), start, language);
+    std::vector<float> samples(std::size_t(source->sampleCount()));
+    source->copySamples(samples, 0);
+    return transcribe(std::move(samples), state, language);
 }
 
 ASRResult AsrManager::transcribeDiskBacked(const platform::Path& file,
@@ -175,7 +191,6 @@ ASRResult AsrManager::transcribeLong(std::shared_ptr<const AudioSampleSource> so
     const std::int64_t count = source->sampleCount();
     const ChunkProcessor processor{.sampleSource = std::move(source), .totalSamples = count};
     const auto process = [&] {
-        requireLoaded();
         return processor.process(
             *this, startSeconds, [this](double fraction) { progressEmitter_.report(fraction); }, language);
     };

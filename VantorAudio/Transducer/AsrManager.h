@@ -65,7 +65,7 @@ public:
     using WindowHandler = std::function<void(const WindowProgress&)>;
     void setWindowHandler(WindowHandler handler);
     WindowHandler windowHandler() const;
-    /// Fractions of the long transcription that runs, or else of the next one.
+    /// Fractions of the long transcription that runs, or else of the next one. Two at once share it.
     ProgressEmitter::ProgressStream transcriptionProgressStream() const;
 
     /// Up to 15 s of sound are one window, decoded from `state` on. Longer recordings are cut into windows,
@@ -75,7 +75,8 @@ public:
                          std::optional<Language> language = {}) const;
     ASRResult transcribe(const platform::AVAudioPCMBuffer& buffer, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
-    /// A file of more than ASRConfig::streamingThreshold samples is never in memory as a whole.
+    /// A file of more than ASRConfig::streamingThreshold samples is never in memory as a whole. It may be a
+    /// pipe.
     ASRResult transcribe(const platform::Path& file, TdtDecoderState& state,
                          std::optional<Language> language = {}) const;
     /// Cuts a file of any length into windows.
@@ -136,6 +137,8 @@ public:
     ASRResult makeResult(DecodedTokens tokens, std::int64_t sampleCount, double startSeconds) const;
 
 private:
+    friend struct ChunkProcessor;
+
     /// What stays when the models go.
     struct Text {
         TokenPieces vocabulary;
@@ -149,6 +152,7 @@ private:
     };
     void setModels(AsrModels models);
     Loaded loaded() const;
+    bool melChunkContext(const AsrModels* models) const;
     /// Throws `notInitialized` unless all models are there.
     Loaded requireLoaded() const;
     void requireLength(std::int64_t sampleCount) const;

@@ -4,7 +4,6 @@
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 #include "VantorAudio/Recognition/ASRError.h"
-#include "VantorAudio/Transducer/AsrManager.h"
 #include "VantorAudio/Transducer/Workers.h"
 
 #include <fmt/format.h>
@@ -39,13 +38,13 @@ DecodedTokens decodedTokens(const HeardTokens& tokens) {
 
 void ChunkProcessor::Job::report(int index, std::size_t windowCount, const WindowFrames& frames,
                                  const HeardTokens& tokens) const {
-    const AsrManager::WindowHandler handler = caller.windowHandler();
+    const AsrManager::WindowHandler handler = manager.windowHandler();
     if (!handler) return;
     handler({.index = index,
              .windowCount = int(windowCount),
              .startSeconds = frames.decodeStart * ASRConstants::secondsPerEncoderFrame,
              .endSeconds = frames.end * ASRConstants::secondsPerEncoderFrame,
-             .text = recognizer.convertTokensToText(idsOf(tokens))});
+             .text = convertTokensToText(idsOf(tokens), vocabulary())});
 }
 
 HeardTokens ChunkProcessor::Job::merged(const std::vector<HeardTokens>& heard,
@@ -53,7 +52,7 @@ HeardTokens ChunkProcessor::Job::merged(const std::vector<HeardTokens>& heard,
     HeardTokens all;
     for (std::size_t i = 0; i < heard.size(); ++i) {
         std::optional<TokenMerge::SeamWindows> seam;
-        if (recognizer.config().seamTimingRealignment && i > 0 && frames[i - 1] && frames[i])
+        if (manager.config().seamTimingRealignment && i > 0 && frames[i - 1] && frames[i])
             seam = {*frames[i - 1], *frames[i]};
         all = TokenMerge::mergeChunks(all, heard[i], rules, seam);
     }
@@ -70,14 +69,14 @@ HeardTokens ChunkProcessor::decode(const Job& job, const Sound& sound, TdtWindow
     if (sound.count == 0) return {};
     placement.language = job.language;
     const int frames = int(ASRConstants::calculateEncoderFrames(sound.count));
-    TdtDecoderState state(job.recognizer.decoderLayerCount());
-    const TdtHypothesis heard =
-        job.recognizer
-            .executeMLInferenceWithTimings({.samples = sound.samples,
+    TdtDecoderState state(versionInfo(job.models().version).decoderLayers);
+    const TdtHypothesis heard = job.manager
+                                    .infer(job.loaded,
+                                           {.samples = sound.samples,
                                             .originalLength = sound.count,
                                             .actualAudioFrames = frames - placement.contextFrameAdjustment},
                                            state, placement)
-            .hypothesis;
+                                    .hypothesis;
     const std::size_t count = heard.ySequence.size();
     if (heard.timestamps.size() != count || heard.tokenConfidences.size() != count)
         throw ASRError::processingFailed("Token, timestamp, and confidence arrays are misaligned");
@@ -104,35 +103,31 @@ HeardTokens ChunkProcessor::decode(const Job& job, const Sound& sound, const Pla
 ASRResult ChunkProcessor::process(const AsrManager& manager, double startSeconds,
                                   const ProgressHandler& progressHandler,
                                   std::optional<Language> language) const {
-    const auto models = manager.asrModels();
-    if (!models) throw ASRError::notInitialized();
-    // The caller's may be given other models meanwhile.
-    const AsrManager recognizer(manager.config(), *models);
-    const auto vocabulary = recognizer.vocabulary();
-    Job job{.recognizer = recognizer,
-            .caller = manager,
+    Job job{.manager = manager,
+            .loaded = manager.requireLoaded(),
             .progressHandler = progressHandler,
             .language = language,
-            .vocabulary = vocabulary,
-            .rules = {.caseVariantIds = TokenMerge::caseVariantCanonicalIds(*vocabulary),
-                      .overlapSeconds = overlapSeconds}};
-    if (models->version != AsrModelVersion::tdtJa)
-        job.rules.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(*vocabulary);
+            .levels = levels(),
+            .rules = {.overlapSeconds = overlapSeconds}};
+    job.rules.caseVariantIds = TokenMerge::caseVariantCanonicalIds(job.vocabulary());
+    if (job.models().version != AsrModelVersion::tdtJa)
+        job.rules.spliceSafeTokenIds = TokenMerge::spliceSafeTokenIds(job.vocabulary());
 
-    const bool arbitrates = recognizer.config().dualDecodeArbitration && !recognizer.melChunkContext() &&
-                            versionInfo(models->version).isV3Family;
+    const bool arbitrates = manager.config().dualDecodeArbitration &&
+                            !manager.melChunkContext(&job.models()) &&
+                            versionInfo(job.models().version).isV3Family;
     const HeardTokens tokens = arbitrates ? processWithDualDecodeArbitration(job) : decodeWindows(job);
-    return recognizer.makeResult(decodedTokens(tokens), totalSamples, startSeconds);
+    return manager.makeResult(*job.loaded.text, decodedTokens(tokens), totalSamples, startSeconds);
 }
 
 HeardTokens ChunkProcessor::decodeWindows(const Job& job) const {
-    const auto models = job.recognizer.asrModels();
+    const AsrModels& models = job.models();
     const std::vector<PlannedWindow> windows =
-        plan(models->version, job.recognizer.melChunkContext(), !models->encoderLadder.empty());
+        plan(models.version, job.manager.melChunkContext(&models), !models.encoderLadder.empty(), job.levels);
     std::vector<std::optional<WindowFrames>> frames;
     for (const PlannedWindow& window : windows) frames.emplace_back(window.frames());
 
-    const int atOnce = job.recognizer.config().parallelChunkConcurrency;
+    const int atOnce = job.manager.config().parallelChunkConcurrency;
     if (atOnce > 1)
         AppLogger("ChunkProcessor").debug(fmt::format("ChunkProcessor using worker pool of size {}", atOnce));
     std::vector<HeardTokens> heard(windows.size());
@@ -154,8 +149,8 @@ HeardTokens ChunkProcessor::decodeWindows(const Job& job) const {
 
     HeardTokens tokens = TokenMerge::enforceMonotonicTimestamps(job.merged(heard, frames));
     if (heard.size() < 2) return tokens;
-    tokens = TokenMerge::collapseSeamWordDuplicates(tokens, *job.vocabulary, overlapSeconds);
-    if (tokens.size() < 2 || !job.recognizer.config().seamGapRepair) return tokens;
+    tokens = TokenMerge::collapseSeamWordDuplicates(tokens, job.vocabulary(), overlapSeconds);
+    if (tokens.size() < 2 || !job.manager.config().seamGapRepair) return tokens;
     return repairSeamGaps(std::move(tokens), job);
 }
 

@@ -2,8 +2,7 @@
 
 #include "VantorAudio/Recognition/ASRResult.h"
 #include "VantorAudio/Recognition/TokenMerge.h"
-#include "VantorAudio/Transducer/AsrModels.h"
-#include "VantorAudio/Transducer/TokenLanguageFilter.h"
+#include "VantorAudio/Transducer/AsrManager.h"
 
 #include <cstdint>
 #include <functional>
@@ -13,9 +12,7 @@
 
 namespace vantor {
 
-class AsrManager;
 class AudioSampleSource;
-struct TdtWindowPlacement;
 
 /// Transcribes a recording that doesn't fit one window. It is cut into windows that overlap or meet in a
 /// pause; several are decoded at once, each from a fresh state, and joined in their order; then speech that
@@ -65,19 +62,26 @@ private:
     struct ChunkLayout {
         std::int64_t chunkSamples, strideSamples, melContextSamples, warmupPrefixSamples;
     };
+    /// How loud the recording is.
+    struct Levels {
+        std::vector<float> energySums; ///< of each frame, the last one may be short: the sum of squares
+        float silence = 0;             ///< the loudest that is none; less in a recording that was turned down
+    };
+    Levels levels() const;
+    std::vector<PlannedWindow> plan(AsrModelVersion version, bool melChunkContext, bool hasEncoderLadder,
+                                    const Levels& levels) const;
+
     ChunkLayout chunkLayout(bool melChunkContext, AsrModelVersion version) const;
     StartDecisions regularChunkStarts(std::int64_t strideSamples) const;
-    StartDecisions silenceAlignedChunkStarts(const ChunkLayout& layout, bool canUseWarmupPrefix,
-                                             bool preferLatePause) const;
-    /// The sum of squares of each frame.
-    std::vector<float> frameEnergySums() const;
+    StartDecisions silenceAlignedChunkStarts(const ChunkLayout& layout, const Levels& levels,
+                                             bool canUseWarmupPrefix, bool preferLatePause) const;
     /// The mean square of the two frames that meet at a frame's start.
     float boundaryEnergyScore(const std::vector<float>& frameEnergySums, std::int64_t frame) const;
     std::optional<std::int64_t> latestPauseCut(std::int64_t previousStart, std::int64_t chunkSamples,
-                                               const std::vector<float>& frameEnergySums) const;
-    bool shouldUseWarmupPrefix(std::int64_t at) const;
+                                               const Levels& levels) const;
+    bool shouldUseWarmupPrefix(std::int64_t at, const Levels& levels) const;
     /// Where trailing silence begins; the recording's end if all of it is quiet.
-    std::int64_t speechEndSamples() const;
+    std::int64_t speechEndSamples(const Levels& levels) const;
     /// The warm-up that a start asks for, as far as no sound is lost before the next one.
     static std::int64_t warmupSamples(const StartDecisions& starts, std::size_t index,
                                       const ChunkLayout& layout);
@@ -87,13 +91,15 @@ private:
 
     /// One transcription.
     struct Job {
-        const AsrManager& recognizer; ///< has its own hold on the models
-        const AsrManager& caller;     ///< has the handler of windows
+        const AsrManager& manager;
+        const AsrManager::Loaded loaded; ///< the manager may be given other models meanwhile
         const ProgressHandler& progressHandler;
         std::optional<Language> language;
-        std::shared_ptr<const TokenPieces> vocabulary;
+        const Levels levels;
         TokenMerge::Rules rules;
 
+        const AsrModels& models() const { return *loaded.models; }
+        const TokenPieces& vocabulary() const { return loaded.text->vocabulary; }
         void report(int index, std::size_t windowCount, const WindowFrames& frames,
                     const HeardTokens& tokens) const;
         /// Joins the windows in their order. The frames may be known of some windows only.

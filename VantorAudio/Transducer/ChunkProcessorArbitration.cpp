@@ -1,6 +1,5 @@
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/Transducer/AsrManager.h"
 #include "VantorAudio/Transducer/ChunkProcessor.h"
 #include "VantorAudio/Transducer/DualDecode.h"
 
@@ -19,9 +18,9 @@ const AppLogger& logger() {
 
 HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) const {
     using Windows = std::vector<PlannedWindow>;
-    ChunkLayout layout = chunkLayout(false, job.recognizer.asrModels()->version);
+    ChunkLayout layout = chunkLayout(false, job.models().version);
     layout.warmupPrefixSamples = 7 * ASRConstants::samplesPerEncoderFrame;
-    const std::int64_t speechEnd = speechEndSamples();
+    const std::int64_t speechEnd = speechEndSamples(job.levels);
     const auto windowsOf = [&](const StartDecisions& starts) {
         Windows windows;
         const auto add = [&](std::int64_t start, std::int64_t warmup) {
@@ -37,8 +36,8 @@ HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) con
         last->isLastChunk = true;
         return windows;
     };
-    const Windows a = windowsOf(silenceAlignedChunkStarts(layout, false, false)),
-                  b = windowsOf(silenceAlignedChunkStarts(layout, true, false)),
+    const Windows a = windowsOf(silenceAlignedChunkStarts(layout, job.levels, false, false)),
+                  b = windowsOf(silenceAlignedChunkStarts(layout, job.levels, true, false)),
                   c = windowsOf(regularChunkStarts(layout.strideSamples));
 
     const auto hear = [&](const PlannedWindow& window) {
@@ -90,7 +89,7 @@ HeardTokens ChunkProcessor::processWithDualDecodeArbitration(const Job& job) con
     HeardTokens tokens = job.merged(heard, frames);
     std::ranges::stable_sort(tokens, {}, &HeardToken::timestamp);
     if (heard.size() < 2) return tokens;
-    return TokenMerge::collapseSeamWordDuplicates(tokens, *job.vocabulary, overlapSeconds);
+    return TokenMerge::collapseSeamWordDuplicates(tokens, job.vocabulary(), overlapSeconds);
 }
 
 } // namespace vantor

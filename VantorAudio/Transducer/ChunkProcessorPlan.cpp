@@ -57,7 +57,7 @@ ChunkProcessor::StartDecisions ChunkProcessor::regularChunkStarts(std::int64_t s
     return starts;
 }
 
-std::vector<float> ChunkProcessor::frameEnergySums() const {
+ChunkProcessor::Levels ChunkProcessor::levels() const {
     std::vector<float> sums, block(256 * frame);
     for (std::int64_t position = 0; position < totalSamples; position += std::ssize(block)) {
         const auto samples = std::span(block).first(
@@ -66,7 +66,10 @@ std::vector<float> ChunkProcessor::frameEnergySums() const {
         for (std::size_t i = 0; i < samples.size(); i += frame)
             sums.push_back(energyOf(samples.subspan(i, std::min<std::size_t>(frame, samples.size() - i))));
     }
-    return sums;
+    // A step of a 16-bit recording is silence in any.
+    constexpr float least = 0x1p-15f, most = 0.0005f;
+    const float loudest = sums.empty() ? 0 : std::sqrt(std::ranges::max(sums) / float(frame));
+    return {std::move(sums), std::clamp(loudest * 0.01f, least, most)};
 }
 
 float ChunkProcessor::boundaryEnergyScore(const std::vector<float>& sums, std::int64_t index) const {
@@ -78,8 +81,9 @@ float ChunkProcessor::boundaryEnergyScore(const std::vector<float>& sums, std::i
 
 std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previousStart,
                                                            std::int64_t chunkSamples,
-                                                           const std::vector<float>& sums) const {
+                                                           const Levels& levels) const {
     constexpr std::int64_t searched = 5 * ASRConstants::sampleRate;
+    const std::vector<float>& sums = levels.energySums;
     const std::int64_t limit = previousStart + chunkSamples, last = std::min(totalSamples, limit) - frame;
     const std::int64_t earliest = std::max(limit - searched, previousStart + frame);
     if (earliest >= last) return std::nullopt;
@@ -91,39 +95,41 @@ std::optional<std::int64_t> ChunkProcessor::latestPauseCut(std::int64_t previous
         if (k * frame >= earliest) candidates.emplace_back(k * frame, energy);
     }
     if (loudest <= 0) return std::nullopt;
-    const float quiet = std::max(std::sqrt(loudest) * 0.18f, 0.004f);
-    // The last pause of at least three boundaries, in its middle.
+    const float quiet = std::max(std::sqrt(loudest) * 0.18f, levels.silence);
+    // The last pause in its middle. Consonants are as quiet, but shorter.
+    constexpr std::size_t leastBoundaries = 5;
     for (std::size_t end = candidates.size(); end > 0; --end) {
         std::size_t first = end;
         while (first > 0 && candidates[first - 1].second <= quiet * quiet) --first;
-        if (end - first >= 3) return candidates[(first + end - 1) / 2].first;
+        if (end - first >= leastBoundaries) return candidates[(first + end - 1) / 2].first;
         if (first < end) end = first + 1;
     }
     return std::nullopt;
 }
 
-bool ChunkProcessor::shouldUseWarmupPrefix(std::int64_t at) const {
+bool ChunkProcessor::shouldUseWarmupPrefix(std::int64_t at, const Levels& levels) const {
     constexpr std::size_t quietSamples = 3200, blockSamples = 320;
     if (totalSamples - at < std::int64_t(quietSamples)) return true;
     std::vector<float> samples(quietSamples);
     sampleSource->copySamples(samples, at);
     for (std::size_t i = 0; i < quietSamples; i += blockSamples)
-        if (rmsOf(std::span(samples).subspan(i, blockSamples)) >= 0.003f) return true;
+        if (rmsOf(std::span(samples).subspan(i, blockSamples)) >= 6 * levels.silence) return true;
     return false;
 }
 
 ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const ChunkLayout& layout,
+                                                                         const Levels& levels,
                                                                          bool canUseWarmupPrefix,
                                                                          bool preferLatePause) const {
     StartDecisions starts{{}};
     if (layout.strideSamples >= totalSamples) return starts;
-    const std::vector<float> sums = frameEnergySums();
+    const std::vector<float>& sums = levels.energySums;
     const std::int64_t lastFrame = (totalSamples - 1) / frame;
     for (std::int64_t nominal = layout.strideSamples; nominal < totalSamples;
          nominal += layout.strideSamples) {
         const std::int64_t previous = starts.back().start;
         if (preferLatePause) {
-            if (const auto cut = latestPauseCut(previous, layout.chunkSamples, sums)) {
+            if (const auto cut = latestPauseCut(previous, layout.chunkSamples, levels)) {
                 starts.push_back({*cut, false, true});
                 nominal = *cut; // from here on the windows follow each other anew
                 continue;
@@ -156,8 +162,8 @@ ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const C
             starts.push_back({near.isBelow(0.35f) ? near.start : plain});
             continue;
         }
-        ChunkStartDecision decision{pause.start, canUseWarmupPrefix && shouldUseWarmupPrefix(pause.start),
-                                    true};
+        ChunkStartDecision decision{pause.start,
+                                    canUseWarmupPrefix && shouldUseWarmupPrefix(pause.start, levels), true};
         const auto isLoud = [&](std::int64_t sample) {
             return boundaryEnergyScore(sums, sample / frame) > 0.8f * pause.median;
         };
@@ -169,13 +175,13 @@ ChunkProcessor::StartDecisions ChunkProcessor::silenceAlignedChunkStarts(const C
     return starts;
 }
 
-std::int64_t ChunkProcessor::speechEndSamples() const {
+std::int64_t ChunkProcessor::speechEndSamples(const Levels& levels) const {
     std::vector<float> block(frame);
     for (std::int64_t end = totalSamples; end > 0; end -= frame) {
         const std::int64_t start = std::max<std::int64_t>(end - frame, 0);
         const auto samples = std::span(block).first(std::size_t(end - start));
         sampleSource->copySamples(samples, start);
-        if (rmsOf(samples) >= 0.0005f) return end;
+        if (rmsOf(samples) >= levels.silence) return end;
     }
     return totalSamples;
 }
@@ -209,14 +215,20 @@ ChunkProcessor::PlannedWindow ChunkProcessor::windowAt(int index, std::int64_t s
 
 std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion version, bool melChunkContext,
                                                                 bool hasEncoderLadder) const {
+    return plan(version, melChunkContext, hasEncoderLadder, levels());
+}
+
+std::vector<ChunkProcessor::PlannedWindow> ChunkProcessor::plan(AsrModelVersion version, bool melChunkContext,
+                                                                bool hasEncoderLadder,
+                                                                const Levels& levels) const {
     const ChunkLayout layout = chunkLayout(melChunkContext, version);
     const bool isV3Family = versionInfo(version).isV3Family;
     const StartDecisions starts =
         isV3Family && !melChunkContext
-            ? silenceAlignedChunkStarts(layout, layout.warmupPrefixSamples > 0, hasEncoderLadder)
+            ? silenceAlignedChunkStarts(layout, levels, layout.warmupPrefixSamples > 0, hasEncoderLadder)
             : regularChunkStarts(layout.strideSamples);
     std::optional<std::int64_t> speechEnd;
-    if (isV3Family || version == AsrModelVersion::tdtJa) speechEnd = speechEndSamples();
+    if (isV3Family || version == AsrModelVersion::tdtJa) speechEnd = speechEndSamples(levels);
 
     std::vector<PlannedWindow> windows;
     for (std::size_t i = 0; windows.empty() || !windows.back().isLastChunk; ++i) {

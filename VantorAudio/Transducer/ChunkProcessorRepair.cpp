@@ -1,5 +1,4 @@
 #include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/Transducer/AsrManager.h"
 #include "VantorAudio/Transducer/ChunkProcessor.h"
 #include "VantorAudio/Transducer/SeamGap.h"
 #include "VantorAudio/Transducer/Workers.h"
@@ -8,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace vantor {
 
@@ -20,14 +20,14 @@ constexpr double frameSeconds = ASRConstants::secondsPerEncoderFrame;
 class GapSearch {
 public:
     /// `energySums` holds the sum of squares of each whole frame.
-    GapSearch(std::vector<float> energySums, const AsrManager& recognizer, const WordRules& rules)
+    GapSearch(std::span<const float> energySums, float silence, double leastSeconds, bool mayLead,
+              const WordRules& rules)
         : rules_(rules),
-          leastFrames_(std::max(rules.spliceSafeTokenIds ? 2 : 18,
-                                int(recognizer.config().seamGapRepairMinGapSeconds / frameSeconds))),
-          mayLead_(versionInfo(recognizer.asrModels()->version).isV3Family),
+          leastFrames_(std::max(rules.spliceSafeTokenIds ? 2 : 18, int(leastSeconds / frameSeconds))),
+          mayLead_(mayLead),
           gapsLeft_(std::max(32, int(double(energySums.size()) * frameSeconds / 60 * 12))) {
         for (const float sum : energySums) rms_.push_back(std::sqrt(sum / float(frameSamples)));
-        speechRms_ = adaptiveSpeechRmsThreshold();
+        speechRms_ = adaptiveSpeechRmsThreshold(silence);
     }
 
     std::vector<SeamGap> find(const HeardTokens& tokens) {
@@ -50,15 +50,15 @@ public:
 
 private:
     /// Somewhat below what most of the recording's loud part has.
-    float adaptiveSpeechRmsThreshold() const {
-        constexpr float lowest = 0.0005f, highest = 0.008f;
+    float adaptiveSpeechRmsThreshold(float silence) const {
+        constexpr float highest = 0.008f;
         std::vector<float> loud;
         std::ranges::copy_if(rms_, std::back_inserter(loud), [](float rms) { return rms > 0; });
         if (loud.empty()) return highest;
         const auto quartile =
             loud.begin() + std::min(std::ssize(loud) - 1, std::ptrdiff_t(double(loud.size()) * 0.75));
         std::ranges::nth_element(loud, quartile);
-        return std::clamp(*quartile * 0.3f, lowest, highest);
+        return std::clamp(*quartile * 0.3f, silence, highest);
     }
     double speechLikeSeconds(int start, int end) const {
         const auto frame = [this](int index) {
@@ -112,22 +112,22 @@ const AppLogger& logger() {
 } // namespace
 
 HeardTokens ChunkProcessor::repairSeamGaps(HeardTokens tokens, const Job& job) const {
-    const WordRules rules{job.rules.spliceSafeTokenIds, *job.vocabulary};
-    const auto& ladder = job.recognizer.asrModels()->encoderLadder;
+    const WordRules rules{job.rules.spliceSafeTokenIds, job.vocabulary()};
+    const auto& ladder = job.models().encoderLadder;
     const int longest = ladder.empty() ? ASRConstants::maxModelSamples
                                        : std::min(ASRConstants::maxModelSamples,
                                                   int(ladder.front().seconds * ASRConstants::sampleRate));
     const int windowSamples =
         std::max((longest - ASRConstants::melHopSize) / frameSamples * frameSamples, frameSamples);
-    std::vector<float> energySums = frameEnergySums();
-    energySums.resize(std::size_t(totalSamples / frameSamples));
-    GapSearch search(std::move(energySums), job.recognizer, rules);
+    GapSearch search(std::span(job.levels.energySums).first(std::size_t(totalSamples / frameSamples)),
+                     job.levels.silence, job.manager.config().seamGapRepairMinGapSeconds,
+                     versionInfo(job.models().version).isV3Family, rules);
 
     for (int pass = 0; pass < 3; ++pass) {
         const std::vector<SeamGap> gaps = search.find(tokens);
         std::vector<HeardTokens> recovered(gaps.size());
         Workers<HeardTokens> workers(
-            job.recognizer.config().parallelChunkConcurrency,
+            job.manager.config().parallelChunkConcurrency,
             [&](std::size_t index, HeardTokens found) { recovered[index] = std::move(found); });
         for (std::size_t i = 0; i < gaps.size(); ++i)
             workers.add(i, [&, &gap = gaps[i]] {

@@ -5,6 +5,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <sys/stat.h>
+
 using namespace vantor;
 using platform::Json;
 using platform::Path;
@@ -86,6 +89,20 @@ TEST(AsrManager, HearsLongRecordingsAcrossTheirSeams) {
     // A file may also be shorter than a window.
     EXPECT_EQ(recognizer().transcribeDiskBacked(folder / "speech/pl-four.wav").text,
               trainedSpeech::spoken("pl-four.wav"));
+}
+
+TEST(AsrManager, HearsRecordingsThatDontTellTheirLength) {
+    const platform::TemporaryFolder home("lavena-tests");
+    const Path pipe = home / "pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    for (const char* name : {"en-four.wav", "en-long.flac"}) {
+        const platform::Task<> writer([&] {
+            std::ofstream(pipe, std::ios::binary) << platform::files::read(folder / "speech" / name);
+        });
+        TdtDecoderState state(recognizer().decoderLayerCount());
+        EXPECT_EQ(recognizer().transcribe(pipe, state).text, trainedSpeech::spoken(name));
+        writer.value();
+    }
 }
 
 TEST(AsrManager, HearsLongRecordingsFromPauseToPause) {

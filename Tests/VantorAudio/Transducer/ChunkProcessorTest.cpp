@@ -270,8 +270,13 @@ TEST(ChunkProcessor, PlansWindows) {
     EXPECT_EQ(plan(loud(1'000'000, 0, 0), v2),
               "0+0-238080 204800+1280-444160 410880+1280-650240 616960+1280-856320 823040+1280-1000000. ");
     EXPECT_EQ(plan(std::vector<float>(500'000), v3), "0+0-239360 143360+0-382720 261120+89600-500000. ");
-    EXPECT_EQ(plan(loud(500'000, 150 * frame, 155 * frame), v3, true),
-              "0+0-194560 194560+0-433920 261120+140800-500000. ");
+    // Quiet speech is no pause, and a consonant isn't either.
+    for (const float volume : {1.f, 0.01f}) {
+        std::vector<float> samples = loud(500'000, 150 * frame, 157 * frame);
+        std::fill_n(samples.begin() + 180 * frame, 4 * frame, 0.0f);
+        for (float& sample : samples) sample *= volume;
+        EXPECT_EQ(plan(samples, v3, true), "0+0-195840 195840+0-435200 261120+142080-500000. ") << volume;
+    }
     // Silence at the end is left out, and sound from before the last words takes its place.
     EXPECT_EQ(plan(loud(200'000, 150'000, 200'000), v3), "0+0-150080. ");
     EXPECT_EQ(plan(loud(1'000'000, 840'000, 1'000'000), v3),

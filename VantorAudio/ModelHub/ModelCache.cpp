@@ -28,6 +28,7 @@ constexpr auto compiledModel = ".mlmodelc";
 constexpr auto modelData = "coremldata.bin";
 constexpr auto revisionMark = ".vantoraudio-revision";
 constexpr auto releaseNote = ".vantoraudio-commit";
+constexpr auto loadedNote = ".vantoraudio-loaded";
 constexpr auto pendingMark = ".pending.partial";
 constexpr auto replacements = ".replacements";
 
@@ -122,6 +123,20 @@ std::optional<std::string> commit(const Path& folder) {
 
 void noteRelease(const Path& folder, const std::string& release) {
     files::write(folder / releaseNote, release + "\n");
+}
+
+std::set<std::string> loadedFor(const Path& folder, double seconds, std::set<std::string> names) {
+    const std::string note = readNote(folder / loadedNote).value_or("");
+    for (const std::string_view line : platform::text::split(note, "\n"))
+        if (const auto blank = line.find(' '); blank != line.npos)
+            if (const std::string name(line.substr(blank + 1));
+                stamp(folder, {name}) == line.substr(0, blank))
+                names.insert(name);
+    std::string all;
+    for (const std::string& name : names) all += stamp(folder, {name}) + " " + name + "\n";
+    if (all != note) files::write(folder / loadedNote, all);
+    const auto info = files::info(folder / loadedNote);
+    return info && platform::Date::now() - info->modified >= seconds ? names : std::set<std::string>();
 }
 
 bool hasMatchingContent(const RemoteFile& remote, const Path& local) {

@@ -183,28 +183,32 @@ Path lockFile(const Path& folder) {
     return folder.parent_path() / ("." + folder.filename().string() + ".lock");
 }
 
-/// After a load from `folder`: removes those of older releases that have nothing else.
+/// After a load from `folder`: removes those of older releases that have nothing but what has been loaded
+/// from it.
 void discardOlder(const Request& request, const Names& names, const Path& folder) {
     const auto folders = RepositoryDownload::foldersOf(request);
-    const auto isLoaded = [&](const std::string& file) {
-        return std::ranges::any_of(names, [&](const std::string& name) {
-            return name.empty() || (file + "/").starts_with(name + "/");
-        });
-    };
-    const auto isObsolete = [&](const Path& older) {
-        const auto [bundles, others] = ModelCache::contents(older);
-        return std::ranges::all_of(bundles, isLoaded) && std::ranges::all_of(others, [&](auto& file) {
-                   return isLoaded(file) || files::exists(folder / file);
-               });
-    };
     auto older = std::ranges::find(folders, folder);
-    if (older == folders.end() || ++older == folders.end()) return;
+    if (older == folders.end() || std::none_of(++older, folders.end(), files::exists)) return;
     struct Busy {};
     try {
         // Nobody waits for this: there will be another time.
         const platform::TransferLock lock(lockFile(folders.back()), [](auto) { throw Busy(); });
+        // Programs that have begun with an older one may open more of it.
+        constexpr double day = 86'400;
+        const Names loaded = ModelCache::loadedFor(folder, day, names);
+        if (loaded.empty()) return;
+        const auto isLoaded = [&](const std::string& file) {
+            return std::ranges::any_of(loaded, [&](const std::string& name) {
+                return name.empty() || (file + "/").starts_with(name + "/");
+            });
+        };
+        const auto isHere = [&](const std::string& file) {
+            return isLoaded(file) || files::exists(folder / file);
+        };
         for (; older != folders.end(); ++older)
-            if (files::exists(*older) && isObsolete(*older)) RepositoryDownload::discard(request, *older);
+            if (const auto [models, others] = ModelCache::contents(*older);
+                std::ranges::all_of(models, isLoaded) && std::ranges::all_of(others, isHere))
+                RepositoryDownload::discard(request, *older);
     } catch (const Busy&) {
     } catch (const platform::Error& error) {
         logger().info(fmt::format("An older release stays. {}", error.what()));

@@ -20,7 +20,8 @@ const AppLogger& logger() {
 } // namespace
 
 platform::Path CtcTokenizer::getCtcModelDirectory() {
-    return MLModelConfigurationUtils::defaultModelsDirectory(Repo::parakeetCtc110m);
+    return ModelHub::findFiles({.repo = Repo::parakeetCtc110m}, {"tokenizer.json"})
+        .value_or(MLModelConfigurationUtils::defaultModelsDirectory(Repo::parakeetCtc110m));
 }
 
 CtcTokenizer CtcTokenizer::load(const platform::Path& folder) {

@@ -11,6 +11,9 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <filesystem>
+
 using namespace vantor;
 using ModelHub::Names;
 using testing::ElementsAre;
@@ -193,9 +196,16 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     request.forceDownload = true;
     const Names all{"decoder.mlmodelc", "joint_decision.mlmodelc", "streaming_encoder.mlmodelc",
                     "later.mlmodelc", "vocab.json"};
-    const platform::Path last =
-        ModelHub::loadWithRecovery(request, all, [](const auto& from) { return from; });
+    const auto load = [&] {
+        return ModelHub::loadWithRecovery(request, all, [](auto& from) { return from; });
+    };
+    const platform::Path last = load();
     EXPECT_EQ(transfers() - transferred, 7u) << "all of it";
+    EXPECT_TRUE(files::exists(later)) << "a program may still be using it";
+    std::filesystem::last_write_time(last / ".vantoraudio-loaded",
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::days(2));
+    request.forceDownload = false;
+    EXPECT_EQ(load(), last);
     EXPECT_FALSE(files::exists(later));
     EXPECT_TRUE(files::exists(last));
     EXPECT_EQ(test::contentsOf(folder), before) << "it has something of its own";

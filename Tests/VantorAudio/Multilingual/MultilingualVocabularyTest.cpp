@@ -124,6 +124,21 @@ TEST_F(MultilingualDownload, ATableWithASecondBlankIsReplacedAndNeverLost) {
     EXPECT_FALSE(files::exists(aside));
 }
 
+TEST_F(MultilingualDownload, ALanguageStaysWhenAnotherComesFromALaterRelease) {
+    using Shared = SharedNemotronMultilingualModels;
+    const std::string repository(repoInfo(Repo::nemotronMultilingual).remotePath);
+    server.add(repository,
+               {{"latin/1120ms/metadata.json", "{}"}, {"latin/1120ms/encoder.mlmodelc/model.mil", "old"}});
+    const platform::Path german = Shared::downloadVariant({.languageCode = "de", .directory = root.path()});
+    const auto before = test::contentsOf(german);
+    server.add(repository,
+               {{"latin/1120ms/metadata.json", "{}"}, {"multilingual/1120ms/metadata.json", "{}"}},
+               std::string(40, 'b'));
+    EXPECT_TRUE(files::exists(Shared::downloadVariant({.languageCode = "zh", .directory = root.path()})));
+    EXPECT_EQ(Shared::downloadVariant({.languageCode = "de", .directory = root.path()}), german);
+    EXPECT_EQ(test::contentsOf(german), before);
+}
+
 TEST_F(MultilingualDownload, WhatAnInterruptedDownloadLeftOutIsFetched) {
     using Shared = SharedNemotronMultilingualModels;
     const platform::Path network = test::resources() / "speech-mini/MelSpectrogram.mlmodelc";

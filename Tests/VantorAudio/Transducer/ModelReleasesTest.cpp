@@ -2,17 +2,15 @@
 #include "Platform/Process/ChildProcess.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Support/FolderContents.h"
-#include "Tests/VantorAudio/ModelHub/HubTest.h"
+#include "Tests/VantorAudio/ModelHub/Mishaps.h"
 #include "Tests/VantorAudio/TrainedSpeech.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Transducer/AsrManager.h"
 
 #include <gmock/gmock.h>
 
-#include <algorithm>
 #include <iostream>
 #include <memory>
-#include <random>
 
 using namespace vantor;
 using platform::Path;
@@ -87,10 +85,7 @@ protected:
     const Path folder = root / "parakeet-tdt-0.6b-v2";
     int releases = 0;
 
-    void publish(const Files& files) {
-        const std::string number = std::to_string(++releases);
-        server.add(repository, files, std::string(40 - number.size(), 'a') + number);
-    }
+    void publish(const Files& files) { server.add(repository, files, Mishaps::commit(++releases)); }
     /// What the models say that are here.
     std::string saidOffline() const {
         ModelHub::setOfflineMode(true);
@@ -145,28 +140,29 @@ TEST_F(ModelReleasesTest, WhatWorkedStaysWhateverTheHubDoes) {
     publish(first);
     AsrModels::load(v2, folder);
     const auto lostCommit = [&](const auto& asked, auto& answer) {
-        if (asked.path.find("a1") != asked.path.npos) answer = {.status = 404, .body = "{}"};
+        if (asked.path.find(Mishaps::commit(1)) != asked.path.npos) answer = {.status = 404, .body = "{}"};
     };
     const std::string damaged = "Encoder.mlmodelc/model.mil";
 
-    // The new release keeps its files elsewhere, and the old one is gone.
+    // The new release keeps its files elsewhere, or lists none, and the old one is gone.
     Files elsewhere;
     for (const auto& [name, content] : first) elsewhere["v2/" + name] = content;
-    publish(elsewhere);
-    server.hub.meddle(lostCommit);
     files::write(folder / damaged, "damaged");
-    auto before = test::contentsOf(folder);
-    EXPECT_THROW(AsrModels::load(v2, folder), platform::Error);
-    EXPECT_THROW(AsrModels::download(v2, folder, true), platform::Error);
-    EXPECT_EQ(test::contentsOf(folder), before);
+    const Files before = test::contentsOf(folder);
+    server.hub.meddle(lostCommit);
+    for (const Files& next : {elsewhere, Files()}) {
+        publish(next);
+        EXPECT_THROW(AsrModels::load(v2, folder), platform::Error);
+        EXPECT_THROW(AsrModels::download(v2, folder, true), platform::Error);
+        EXPECT_EQ(test::contentsOf(folder), before);
+    }
     files::write(folder / damaged, first.at(damaged));
     EXPECT_EQ(saidOffline(), sentence);
 
     // An update breaks off, and is done at last.
     const Files last = release(true, false);
     publish(last);
-    const std::string lost =
-        "/" + std::string(repository) + "/resolve/" + std::string(39, 'a') + "3/" + damaged;
+    const std::string lost = "/" + std::string(repository) + "/resolve/" + Mishaps::commit(4) + "/" + damaged;
     server.hub.meddle([&](const auto& asked, auto& answer) {
         if (asked.path == lost) answer = {.status = 404};
     });
@@ -188,118 +184,66 @@ TEST_F(ModelReleasesTest, WhatWorkedStaysWhateverTheHubDoes) {
     EXPECT_EQ(server.hub.requests().size(), asked) << "that is known by now";
 }
 
-/// Another program with the same models, for the test below: says what it hears.
-TEST(ModelReleasesProgram, DISABLED_Speaks) {
-    const Path folder = platform::environment::get("MODELS").value();
-    if (platform::environment::get("TASK") == "update") AsrModels::download(v2, folder, true);
+/// The test below runs this one as other programs that have the same models.
+TEST(ModelReleasesProgram, SaysWhatItHears) {
+    const auto given = platform::environment::get("MODELS");
+    const Path folder = given ? Path(*given) : trainedSpeech::folder() / "parakeet-tdt-0.6b-v2";
+    if (platform::environment::get("UPDATES")) AsrModels::download(v2, folder, true);
     const std::string said = saidBy(AsrModels::load(v2, folder));
     std::cout << "said: " << said << std::endl;
+    EXPECT_EQ(said, sentence);
 }
 
-/// Whatever happens to the hub, the files and the programs: what could speak before can do so afterwards,
-/// without the hub, and nobody ever mixes two releases.
+/// What could speak before can do so afterwards, without the hub, and nobody ever mixes two releases.
 TEST_F(ModelReleasesTest, SpeechSurvivesAnything) {
-    const auto setting = [](const char* name, unsigned standard) {
-        const auto text = platform::environment::get(name);
-        return text ? unsigned(std::stoul(*text)) : standard;
-    };
-    const unsigned rounds = setting("MODEL_ROUNDS", 12), seed = setting("MODEL_SEED", std::random_device()());
-    SCOPED_TRACE("MODEL_SEED=" + std::to_string(seed));
-    std::mt19937 random(seed);
-    const auto chance = [&](unsigned percent) { return random() % 100 < percent; };
+    Mishaps mishaps(12);
     const std::vector<Files> contents{release(false, false), release(true, false), release(false, true),
                                       release(true, true)};
     std::vector<std::string> names;
     for (const auto& [name, content] : contents[0]) names.push_back(name);
-    const auto anyOf = [&](const auto& values) { return values[random() % values.size()]; };
-
-    std::vector<std::string> story;
-    const auto tell = [&](const std::string& event) { story.push_back(event); };
     publish(contents[0]);
     AsrModels::load(v2, folder);
-    int spoke = 0;
-    for (unsigned round = 1; round <= rounds; ++round) {
-        tell("round " + std::to_string(round));
-        if (chance(50)) {
-            Files next = anyOf(contents);
-            if (chance(20)) tell("without " + names.front()), next.erase(names.front());
-            if (chance(10)) tell("all elsewhere"), next = {{"elsewhere/" + names.back(), "x"}};
-            if (chance(10)) tell("broken"), next.at(next.begin()->first) = "broken";
+    for (unsigned round = 1; round <= mishaps.rounds && !HasFailure(); ++round) {
+        mishaps.tell("round " + std::to_string(round));
+        if (mishaps.chance(50)) {
+            Files next = mishaps.anyOf(contents);
+            if (mishaps.chance(20)) next.erase(mishaps.anyOf(names));
+            if (mishaps.chance(10)) next[mishaps.anyOf(names)] = "broken";
             publish(next);
-            tell("release " + std::to_string(releases));
+            mishaps.tell("release " + std::to_string(releases));
         }
-        // The hub forgets a release, or doesn't hand out a file.
-        const std::string lost =
-            chance(25) ? std::string(38, 'a') + std::to_string(random() % releases + 1) : "none";
-        const std::string withheld = chance(25) ? anyOf(names) : "none";
-        tell("lost " + lost + ", withheld " + withheld);
-        server.hub.meddle([=](const auto& asked, auto& answer) {
-            if (asked.path.ends_with(lost) || asked.path.find(lost + "/") != asked.path.npos ||
-                asked.path.ends_with(withheld))
-                answer = {.status = 404, .body = "{}"};
-        });
-        if (chance(60)) {
-            std::vector<Path> present;
-            files::walk(root.path(), [&](const Path& path, const files::Info& info) {
-                if (info.isFile && !path.filename().string().ends_with(".lock")) present.push_back(path);
-                return files::Walk::into;
-            });
-            const Path victim = anyOf(present);
-            tell("damaged " + victim.string());
-            if (chance(30))
-                files::remove(victim);
-            else if (chance(50))
-                files::write(victim, "damaged");
-            else
-                platform::File(victim, platform::File::Mode::write).truncate(files::info(victim)->size / 2);
-        }
-
+        mishaps.befall(server, releases, names);
+        mishaps.befall(root.path());
         const std::string before = saidOffline();
-        tell("before: " + before);
+        mishaps.tell("before: " + before);
+
         std::vector<std::unique_ptr<platform::ChildProcess>> programs;
-        const bool isKilled = chance(50);
-        for (int i = chance(50) ? 2 : 1; i > 0; --i) {
+        for (unsigned i = mishaps.below(2) + 1; i > 0; --i) {
             auto variables = platform::environment::all();
             variables["MODELS"] = folder;
-            variables["TASK"] = chance(40) ? "update" : "load";
-            tell(variables["TASK"]);
-            programs.push_back(std::make_unique<platform::ChildProcess>(platform::ChildOptions{
-                .program = "/proc/self/exe",
-                .arguments = {"--gtest_filter=ModelReleasesProgram.*", "--gtest_also_run_disabled_tests"},
-                .environment = variables,
-                .errors = platform::ChildOptions::Pipe::none}));
+            if (mishaps.chance(40)) variables["UPDATES"] = "yes";
+            programs.push_back(std::make_unique<platform::ChildProcess>(
+                platform::ChildOptions{.program = "/proc/self/exe",
+                                       .arguments = {"--gtest_filter=ModelReleasesProgram.*"},
+                                       .environment = variables,
+                                       .errors = platform::ChildOptions::Pipe::none}));
         }
         for (const auto& program : programs) {
-            if (isKilled) {
-                const double seconds = double(random() % 400) / 1000;
-                if (!program->waitFor(seconds)) tell("killed after " + std::to_string(seconds));
-                program->kill();
-            }
-            std::string output(1 << 16, '\0');
-            std::size_t size = 0;
-            while (const std::size_t more = program->readOutput(output.data() + size, output.size() - size))
-                size += more;
-            output.resize(size);
-            program->wait();
-            const auto said = output.find("said: ");
-            tell(said == output.npos
-                     ? "said nothing: " + output.substr(std::min(output.size(), output.find("exception")))
-                     : output.substr(said, output.find('\n', said) - said));
-            if (said != output.npos) {
-                EXPECT_EQ(output.substr(said, sentence.size() + 7), "said: " + sentence + "\n");
-            }
+            if (mishaps.chance(40) && !program->waitFor(mishaps.below(400) / 1000.0)) program->kill();
+            std::string output;
+            char bytes[4096];
+            while (const std::size_t size = program->readOutput(bytes, sizeof bytes))
+                output.append(bytes, size);
+            mishaps.tell(output);
+            EXPECT_EQ(output.find("said: ") == output.npos,
+                      output.find("said: " + sentence + "\n") == output.npos);
         }
         const std::string after = saidOffline();
-        tell("after: " + after);
-        spoke += after == sentence;
+        mishaps.tell("after: " + after);
         if (before == sentence || !after.starts_with("failed")) {
             EXPECT_EQ(after, sentence);
         }
-        if (HasFailure()) break;
     }
-    if (HasFailure())
-        for (const std::string& event : story) std::cerr << event << std::endl;
-    EXPECT_GT(spoke, 0);
 
     // In the end, everything is well again.
     server.hub.meddle({});

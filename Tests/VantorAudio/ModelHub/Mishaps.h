@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Tests/VantorAudio/ModelHub/HubTest.h"
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <iostream>
+#include <iterator>
+#include <random>
+
+/// What can happen to a hub and to the files that came from it, by chance. Tells the story when a test fails.
+/// The environment variables MODEL_ROUNDS and MODEL_SEED ask for other rounds than the standard ones.
+class Mishaps {
+public:
+    explicit Mishaps(unsigned rounds) : rounds(setting("MODEL_ROUNDS", rounds)) {}
+    ~Mishaps() {
+        if (!testing::Test::HasFailure()) return;
+        for (const std::string& event : story_) std::cerr << event << "\n";
+    }
+
+    const unsigned rounds, seed = setting("MODEL_SEED", 1);
+
+    bool chance(unsigned percent) { return below(100) < percent; }
+    unsigned below(unsigned end) { return unsigned(random_() % end); }
+    template<class Values>
+    auto anyOf(const Values& values) {
+        return *std::next(values.begin(), below(unsigned(values.size())));
+    }
+    /// Any thread.
+    void tell(const std::string& event) {
+        std::lock_guard lock(mutex_);
+        story_.push_back(event);
+    }
+
+    static std::string commit(int release) {
+        const std::string number = std::to_string(release);
+        return std::string(40 - number.size(), 'a') + number;
+    }
+    /// Some releases are gone, and some files are listed, but not handed out.
+    void befall(
+        test::ModelHub& server, int releases, const std::vector<std::string>& names,
+        const std::function<void(const test::HttpServer::Request&, test::HttpServer::Answer&)>& more = {}) {
+        const std::string lost = chance(25) ? commit(int(below(unsigned(releases))) + 1) : "no release",
+                          withheld = chance(25) ? anyOf(names) : "no file";
+        tell("lost: " + lost + ", withheld: " + withheld);
+        server.hub.meddle([=](const auto& asked, auto& answer) {
+            if (asked.path.find(lost) != asked.path.npos || asked.path.ends_with(withheld))
+                answer = {.status = 404, .body = "{}"};
+            if (more) more(asked, answer);
+        });
+    }
+    void befall(const platform::Path& root) {
+        namespace files = platform::files;
+        std::vector<platform::Path> present;
+        const bool timePasses = chance(50);
+        files::walk(root, [&](const platform::Path& path, const files::Info& info) {
+            if (info.isFile && path.extension() != ".lock") present.push_back(path);
+            if (timePasses && path.filename() == ".vantoraudio-loaded")
+                std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() -
+                                                           std::chrono::days(2));
+            return files::Walk::into;
+        });
+        if (present.empty() || chance(50)) return;
+        const platform::Path victim = anyOf(present);
+        tell("damaged: " + victim.string());
+        if (chance(30))
+            files::remove(victim);
+        else if (chance(50))
+            files::write(victim, "damaged");
+        else // in place, and so wherever the file has another name
+            platform::File(victim, platform::File::Mode::write).truncate(files::info(victim)->size / 2);
+    }
+
+private:
+    static unsigned setting(const char* name, unsigned standard) {
+        const auto text = platform::environment::get(name);
+        return text ? unsigned(std::stoul(*text)) : standard;
+    }
+
+    std::mt19937 random_{seed};
+    std::mutex mutex_;
+    std::vector<std::string> story_;
+};

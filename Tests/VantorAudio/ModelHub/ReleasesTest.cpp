@@ -1,0 +1,135 @@
+#include "Platform/Tasks/Task.h"
+#include "Platform/Text/WhiteSpace.h"
+#include "Tests/VantorAudio/ModelHub/Mishaps.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
+
+#include <algorithm>
+
+using namespace vantor;
+using ModelHub::Names;
+using platform::Path;
+namespace files = platform::files;
+
+/// Several sets of models from one repository, which share a part.
+class ReleasesTest : public HubTest {
+protected:
+    static constexpr auto repository = "VantorInference/parakeet-eou-streaming-coreml";
+    using Files = std::map<std::string, std::string>;
+
+    const std::vector<Names> sets{
+        {"streaming_encoder.mlmodelc", "decoder.mlmodelc", "joint_decision.mlmodelc", "vocab.json"},
+        {"other.mlmodelc", "decoder.mlmodelc", "vocab.json"},
+        {"third.mlmodelc"}};
+    std::vector<Files> releases;
+
+    const ModelHub::Request request{.repo = Repo::parakeetEou160, .directory = root.path()};
+
+    /// What a set holds; throws when something is damaged or comes from different releases.
+    std::string read(const Path& folder, const Names& names) const {
+        std::string content;
+        Files present;
+        for (const std::string& name : names) {
+            const auto add = [&](const Path& path) {
+                if (path.filename().string().starts_with('.')) return;
+                const std::string text = files::read(path);
+                if (!text.starts_with("good") || !text.ends_with("."))
+                    throw std::runtime_error(path.string() + " is damaged: " + text);
+                present["160ms/" + path.lexically_relative(folder).string()] = text;
+                content += text + " ";
+            };
+            if (!files::isFolder(folder / name))
+                add(folder / name);
+            else
+                files::walk(folder / name, [&](const Path& path, const files::Info& info) {
+                    if (info.isFile) add(path);
+                    return files::Walk::into;
+                });
+        }
+        const auto isOf = [&](const Files& release) {
+            return std::ranges::all_of(present, [&](const auto& file) {
+                const auto found = release.find(file.first);
+                return found != release.end() && found->second == file.second;
+            });
+        };
+        EXPECT_TRUE(std::ranges::any_of(releases, isOf)) << "mixed: " << content;
+        return content;
+    }
+    bool isThere(const Names& names) const {
+        ModelHub::setOfflineMode(true);
+        bool isWhole = false;
+        try {
+            ModelHub::loadWithRecovery(request, names, [&](const Path& folder) { read(folder, names); });
+            isWhole = true;
+        } catch (const std::exception&) {
+        }
+        ModelHub::setOfflineMode(false);
+        return isWhole;
+    }
+};
+
+/// What could be loaded before can be loaded afterwards, without the hub, and is of one release.
+TEST_F(ReleasesTest, SetsSurviveAnything) {
+    Mishaps mishaps(40);
+    const bool namesCommits = mishaps.seed % 4 != 0, tellsDigests = mishaps.seed % 5 != 0;
+    const auto poorer = [=](const auto& asked, auto& answer) {
+        if (!namesCommits && asked.path.find("/revision/") != asked.path.npos)
+            answer = {.status = 404, .body = "{}"};
+        if (!tellsDigests) answer.body = platform::text::replacing(answer.body, "\"lfs\"", "\"other\"");
+    };
+
+    Files current;
+    for (const char* model : {"streaming_encoder", "decoder", "joint_decision", "other", "third"})
+        for (const char* file : {"coremldata.bin", "model.mil", "weights/weight.bin"})
+            current["160ms/" + std::string(model) + ".mlmodelc/" + file] = "good 0.";
+    current["160ms/vocab.json"] = "good 0.";
+    std::vector<std::string> names;
+    for (const auto& [name, content] : current) names.push_back(name);
+    const auto publish = [&] {
+        releases.push_back(current);
+        server.add(repository, current, Mishaps::commit(int(releases.size())));
+        mishaps.tell("release " + std::to_string(releases.size()));
+    };
+    publish();
+    int served = 0;
+    for (unsigned round = 1; round <= mishaps.rounds && !HasFailure(); ++round) {
+        mishaps.tell("round " + std::to_string(round));
+        if (mishaps.chance(40)) {
+            for (unsigned changes = mishaps.below(6) + 1; changes > 0; --changes) {
+                const std::string name = mishaps.anyOf(names);
+                current[name] = "good " + std::to_string(round) + ".";
+                if (mishaps.chance(15)) current.erase(name);
+            }
+            if (mishaps.chance(20)) current = releases.front();
+            publish();
+        }
+        mishaps.befall(server, int(releases.size()), names, poorer);
+        mishaps.befall(root.path());
+        std::vector<bool> wasThere;
+        for (const Names& set : sets) wasThere.push_back(isThere(set));
+
+        std::vector<platform::Task<>> programs;
+        for (unsigned i = mishaps.below(3) + 1; i > 0; --i)
+            programs.emplace_back([&, set = mishaps.anyOf(sets), isForced = mishaps.chance(25)] {
+                std::string event = (isForced ? "update " : "load ") + *set.begin() + ": ";
+                try {
+                    ModelHub::Request wanted = request;
+                    wanted.forceDownload = isForced;
+                    event +=
+                        ModelHub::loadWithRecovery(wanted, set, [&](auto& from) { return read(from, set); });
+                } catch (const std::exception& error) {
+                    event += error.what();
+                }
+                mishaps.tell(event);
+            });
+        for (const auto& program : programs) {
+            if (mishaps.chance(30) && !program.waitFor(mishaps.below(20) / 1000.0)) program.cancel();
+            program.wait();
+        }
+        for (std::size_t i = 0; i < sets.size(); ++i) {
+            const bool isStillThere = isThere(sets[i]);
+            served += isStillThere;
+            EXPECT_TRUE(isStillThere || !wasThere[i]) << "set " << i << " is lost";
+        }
+    }
+    EXPECT_GT(served, 0);
+}

@@ -35,6 +35,7 @@ protected:
         return id;
     }
     void open() {
+        window.reset(); // which looks at the model until then
         start();
         window = std::make_unique<lavena::MainWindow>(*model);
         window->show();

@@ -186,11 +186,11 @@ Path lockFile(const Path& folder) {
 /// After a load from `folder`: removes those of older releases that have nothing but what has been loaded
 /// from it.
 void discardOlder(const Request& request, const Names& names, const Path& folder) {
-    const auto folders = RepositoryDownload::foldersOf(request);
-    auto older = std::ranges::find(folders, folder);
-    if (older == folders.end() || std::none_of(++older, folders.end(), files::exists)) return;
     struct Busy {};
     try {
+        const auto folders = RepositoryDownload::foldersOf(request);
+        auto older = std::ranges::find(folders, folder);
+        if (older == folders.end() || std::none_of(++older, folders.end(), files::exists)) return;
         // Nobody waits for this: there will be another time.
         const platform::TransferLock lock(lockFile(folders.back()), [](auto) { throw Busy(); });
         // Programs that have begun with an older one may open more of it.

@@ -66,7 +66,7 @@ struct Request {
     std::optional<std::string> subdirectory = {};
     std::function<bool(const std::string& path)> shouldSkip = {};
 
-    /// Fetches even what is there. It stays until the hub has answered.
+    /// Fetches even what is there, which stays until its successor is whole.
     bool forceDownload = false;
 };
 

@@ -374,7 +374,8 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
         std::vector<Path> folders = foldersOf(request);
         std::ranges::stable_sort(
             folders, {}, [&](auto& folder) { return ModelCache::incompleteFiles(folder, names).size(); });
-        for (const Path& folder : folders) try {
+        for (const Path& folder : folders) {
+            try {
                 const auto commit = ModelCache::commit(folder);
                 const auto release = commit ? publishedAt(*commit, request, names) : std::nullopt;
                 if (!release) continue;
@@ -384,6 +385,7 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
                 if (RetryPolicy::isRetryable(error)) throw;
                 logger().warning(fmt::format("{} can't be completed. {}", folder.string(), error.what()));
             }
+        }
     }
     update(request, names, published(request, names), lock);
 }

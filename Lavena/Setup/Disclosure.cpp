@@ -35,10 +35,10 @@ protected:
         drawSymbol(painter, QRect(isLeft ? 0 : width() - symbol, 0, symbol, height()),
                    isChecked() ? Symbol::chevronDown : Symbol::chevronRight, Style::colour(Colour::softer));
         painter.setPen(Style::colour(Colour::text));
-        painter.drawText(rect().adjusted(isLeft ? indent : 0, 0, isLeft ? 0 : -indent, 0),
-                         int(Qt::AlignVCenter | Qt::TextShowMnemonic) |
-                             int(isLeft ? Qt::AlignLeft : Qt::AlignRight),
-                         text());
+        painter.drawText(
+            rect().adjusted(isLeft ? indent : 0, 0, isLeft ? 0 : -indent, 0),
+            int(Qt::AlignVCenter | Qt::TextShowMnemonic) | int(isLeft ? Qt::AlignLeft : Qt::AlignRight),
+            fontMetrics().elidedText(text(), Qt::ElideRight, width() - indent, Qt::TextShowMnemonic));
         if (hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange))
             Style::drawBox(painter, rect(), Qt::transparent, Style::colour(Colour::accent), 4, 2);
     }

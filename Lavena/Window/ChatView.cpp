@@ -45,8 +45,10 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent*) override {
-        const int gap = grid_->spacing();
-        arrange(std::clamp((width() + gap) / (columnWidth() + gap), 1, int(buttons_.size())));
+        const int gap = grid_->spacing(), count = int(buttons_.size());
+        int columns = std::clamp((width() + gap) / (columnWidth() + gap), 1, count);
+        while (count % columns != 0) --columns; // none stands alone in a row
+        arrange(columns);
     }
 
 private:

@@ -156,7 +156,9 @@ public:
     /// Only a title that isn't wholly seen.
     bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
                    const QModelIndex& index) override {
-        if (event->type() != QEvent::ToolTip || rows_.kind(index.row()) != Rows::meeting) return false;
+        // Below the last row there is none.
+        if (event->type() != QEvent::ToolTip || !index.isValid() || rows_.kind(index.row()) != Rows::meeting)
+            return false;
         const std::string title = rows_.title(index.row());
         const QFontMetricsF metrics(titleFont(view->selectionModel()->isSelected(index)));
         const double room = content(option).width() - dotWidth(index.row());

@@ -69,12 +69,14 @@ TEST_F(SidebarTests, OnlyATitleThatIsCutHasATooltip) {
     store("Plan", {});
     store(std::string(90, 'm') + " & <b>others</b>", {});
     open();
-    const auto toolTip = [this](int row) {
-        const QPoint place = sidebar().visualRect(sidebar().model()->index(row, 0)).center();
+    const auto toolTip = [this](std::optional<int> row) {
+        const QPoint place = row ? sidebar().visualRect(sidebar().model()->index(*row, 0)).center()
+                                 : sidebar().viewport()->rect().bottomLeft();
         QHelpEvent event(QEvent::ToolTip, place, sidebar().viewport()->mapToGlobal(place));
         QApplication::sendEvent(sidebar().viewport(), &event);
         return QToolTip::text().toStdString();
     };
+    EXPECT_EQ(toolTip({}), ""); // below the last
     EXPECT_EQ(toolTip(3), "");
     EXPECT_THAT(toolTip(2), testing::HasSubstr("m &amp; &lt;b&gt;others"));
 }

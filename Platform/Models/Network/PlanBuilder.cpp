@@ -102,6 +102,7 @@ private:
         std::size_t lastStep = 0; ///< the last one that reads any of its values
         Place start;              ///< within the arena: found by layOut
         bool isWritable = true;
+        std::vector<ValueIndex> values = {}; ///< that lie in it
     };
     struct Known {
         mutable std::optional<TensorType> type;
@@ -177,13 +178,15 @@ private:
         known_[value].type = type;
         known_[value].buffer = buffers_.size();
         known_[value].offset = 0;
-        buffers_.push_back({bytesOf(type), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true});
+        buffers_.push_back(
+            {bytesOf(type), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true, {value}});
     }
 
     void share(ValueIndex value, const TensorType& type, std::size_t buffer, std::int64_t offset) {
         known_[value].type = type;
         known_[value].buffer = buffer;
         known_[value].offset = offset;
+        buffers_[buffer].values.push_back(value);
         buffers_[buffer].lastStep = std::max(buffers_[buffer].lastStep, lastRead_[value]);
     }
 
@@ -275,7 +278,7 @@ private:
         for (const ValueIndex operand : operands) {
             const Known& known = known_[operand];
             const Buffer& buffer = buffers_[known.buffer];
-            if (!buffer.isWritable || buffer.lastStep > step || *known.type != result) continue;
+            if (!buffer.isWritable || *known.type != result || isReadBehind(step, known)) continue;
             // The reusable part leaves the inputs alone, and what it left is left alone.
             if (step <= lastReusable_ ? buffer.firstStep == 0 : isReusable(buffer)) continue;
             if (std::all_of(operands.begin(), operands.end(), [&](ValueIndex other) {
@@ -286,6 +289,18 @@ private:
                 return &known;
         }
         return nullptr;
+    }
+
+    // Whether a later step reads any of the elements, as part of whichever value.
+    bool isReadBehind(std::size_t step, const Known& elements) const {
+        const Buffer& buffer = buffers_[elements.buffer];
+        if (buffer.lastStep <= step) return false;
+        const std::int64_t end = elements.offset + bytesOf(*elements.type);
+        return std::ranges::any_of(buffer.values, [&](ValueIndex value) {
+            const Known& other = known_[value];
+            return lastRead_[value] > step && other.offset < end &&
+                   other.offset + bytesOf(*other.type) > elements.offset;
+        });
     }
 
     bool isReusable(const Buffer& buffer) const {

@@ -113,6 +113,22 @@ INSTANTIATE_TEST_SUITE_P(
              tensor<fp32, [1, 6, 1, 9]> placed = mul(x = column, y = here);
              tensor<fp32, [1, 6, 1, 9]> r = add(x = kept, y = placed);)",
                          "r", "kept, placed"},
+                    // The first part is no longer needed, the second is.
+                    Case{"NewColumnInPartsOfACache",
+                         "cache [1, 6, 1, 9]; mask [1, 1, 1, 9]; column [1, 3, 1, 1]",
+                         R"(
+             tensor<bool, [1, 1, 1, 9]> isHere = greater(x = mask, y = fp32(0.9));
+             tensor<fp32, [1, 1, 1, 9]> here = cast(dtype = string("fp32"), x = isHere);
+             tensor<fp32, [1, 1, 1, 9]> elsewhere = sub(x = fp32(1), y = here);
+             tensor<fp32, [1, 3, 1, 9]> first, tensor<fp32, [1, 3, 1, 9]> second = split(axis = int32(1), num_splits = int32(2), x = cache);
+             tensor<fp32, [1, 3, 1, 9]> firstKept = mul(x = first, y = elsewhere);
+             tensor<fp32, [1, 3, 1, 9]> placed = mul(x = column, y = here);
+             tensor<fp32, [1, 3, 1, 9]> newFirst = add(x = firstKept, y = placed);
+             tensor<fp32, [1, 3, 1, 9]> secondKept = mul(x = second, y = elsewhere);
+             tensor<fp32, [1, 3, 1, 9]> alsoPlaced = mul(x = column, y = here);
+             tensor<fp32, [1, 3, 1, 9]> newSecond = add(x = secondKept, y = alsoPlaced);
+             tensor<fp32, [1, 9, 1, 9]> r = concat(axis = int32(1), interleave = bool(false), values = (newFirst, newSecond, second));)",
+                         "r", "firstKept, placed, secondKept, alsoPlaced"},
                     Case{"ConvolutionWithActivationAndSum",
                          "x [1, 4, 1, 40]; w [6, 4, 1, 3]; b [6]; rest [1, 6, 1, 40]", R"(
              tensor<fp32, [1, 6, 1, 40]> product = conv(bias = b, pad = tensor<int32, [4]>([0, 0, 1, 1]), pad_type = string("custom"), weight = w, x = x);

@@ -5,6 +5,7 @@
 #include "Platform/Models/Kernels/IntegerAttention.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Kernels/Softmax.h"
+#include "Platform/Models/Kernels/Weights.h"
 
 #include <algorithm>
 #include <cmath>
@@ -30,7 +31,7 @@ struct Places {
 
     /// count × width
     Matrix rows(const Run& run, std::size_t head) const {
-        return {run.in<float>(operand) + offsets[head], operand.type.shape.back(), isTransposed};
+        return matrixOf(run, operand, offsets[head], operand.type.shape.back(), isTransposed);
     }
     Matrix columns(const Run& run, std::size_t head) const {
         Matrix matrix = rows(run, head);
@@ -56,7 +57,7 @@ struct Mask {
 Kernel prepareAttention(Call& call, const AttentionForm& form) {
     const auto places = [&](std::string_view name, bool isTransposed) {
         const Operand operand = call.input(name);
-        if (operand.type.kind != Kind::real || operand.type.shape.size() < 2)
+        if (operand.type.kind == Kind::integer || operand.type.shape.size() < 2)
             call.refuse("its operands' shapes don't fit");
         return Places(operand, isTransposed);
     };
@@ -89,7 +90,8 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
                                     form.resultIsTransposed ? query.count : value.width})
         kernel.results[0].shape.push_back(size);
     if (const IntegerAttention integers(key.count, query.width, value.width, form.scale);
-        call.eightBitWidth() > 0 && !hasMask &&
+        call.eightBitWidth() > 0 && !hasMask && key.operand.type.kind == Kind::real &&
+        value.operand.type.kind == Kind::real &&
         query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.eightBitWidth() &&
         IntegerAttention::suits(query.count, key.count, query.width)) {
         const auto headCount = static_cast<std::int64_t>(query.offsets.size());

@@ -563,7 +563,7 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
         // The whole matrix passes through the cores once, which takes longer than the multiplications.
         constexpr std::int64_t worthAPart = 1 << 15;
         const std::int64_t parts =
-            std::clamp<std::int64_t>(rows * weights.depth() / worthAPart, 1, 4 * coresInUse());
+            std::clamp<std::int64_t>(rows * weights.depth() / worthAPart, 1, 2 * coresInUse());
         runParts(parts, PartialWork([&](std::int64_t part) {
                      const std::int64_t row = rows * part / parts / 4 * 4,
                                         end = part + 1 == parts ? rows : rows * (part + 1) / parts / 4 * 4;

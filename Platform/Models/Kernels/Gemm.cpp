@@ -101,6 +101,7 @@ dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, 
     for (; i + 8 <= depth; i += 8) {
         const __m256 factor = _mm256_loadu_ps(x + i);
         for (int row = 0; row < 4; ++row) {
+            __builtin_prefetch(rows[row] + i + 4 * (rows[1] - rows[0])); // the next four
             const __m128i halves = _mm_loadu_si128(reinterpret_cast<const __m128i*>(rows[row] + i));
             all[row] = _mm256_fmadd_ps(_mm256_cvtph_ps(halves), factor, all[row]);
         }
@@ -114,21 +115,51 @@ dotFourHalfRows(const Float16* const* rows, const float* x, std::int64_t depth, 
     return i;
 }
 
+bool canConvertHalves() {
+    static const bool can =
+        __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("f16c");
+    return can;
+}
+
 void dotHalfRows(const Float16* matrix, std::int64_t rowStep, const float* x, std::int64_t depth,
                  std::int64_t rows, float* result, std::int64_t resultStep) {
-    static const bool isVectorized =
-        __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("f16c");
     for (std::int64_t row = 0; row < rows; row += 4) {
         const std::int64_t count = std::min<std::int64_t>(4, rows - row);
         const Float16* four[4];
         for (std::int64_t i = 0; i < 4; ++i) four[i] = matrix + std::min(row + i, rows - 1) * rowStep;
         float sums[4] = {};
-        const std::int64_t done = isVectorized ? dotFourHalfRows(four, x, depth, sums) : 0;
+        const std::int64_t done = canConvertHalves() ? dotFourHalfRows(four, x, depth, sums) : 0;
         for (std::int64_t i = 0; i < count; ++i) {
             for (std::int64_t j = done; j < depth; ++j) sums[i] += static_cast<float>(four[i][j]) * x[j];
             result[(row + i) * resultStep] = sums[i];
         }
     }
+}
+
+// The sum of a matrix's rows, each multiplied by its number in x. Returns how many elements of each were
+// done.
+__attribute__((target("avx2,fma,f16c"))) std::int64_t combineHalfRows(const Float16* matrix,
+                                                                      std::int64_t rowStep, const float* x,
+                                                                      std::int64_t rows, std::int64_t columns,
+                                                                      float* result) {
+    constexpr std::int64_t together = 8;
+    std::fill_n(result, columns, 0.0f);
+    for (std::int64_t first = 0; first < rows; first += together) {
+        const std::int64_t here = std::min(together, rows - first);
+        const Float16* const start = matrix + first * rowStep;
+        for (std::int64_t i = 0; i + 8 <= columns; i += 8) {
+            __m256 sum = _mm256_loadu_ps(result + i);
+            for (std::int64_t row = 0; row < here; ++row) {
+                const Float16* const halves = start + row * rowStep + i;
+                __builtin_prefetch(halves + together * rowStep);
+                sum = _mm256_fmadd_ps(
+                    _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(halves))),
+                    _mm256_set1_ps(x[first + row]), sum);
+            }
+            _mm256_storeu_ps(result + i, sum);
+        }
+    }
+    return columns / 8 * 8;
 }
 
 /// The matrix in single precision, in the thread's own memory.
@@ -211,6 +242,13 @@ void multiplyHere(std::int64_t rows, std::int64_t columns, std::int64_t depth, c
             return dotHalfRows(a.halves, a.rowStep, b.elements, depth, rows, result, resultStep);
         if (aIsVector && b.isTransposed && b.halves && a.elements)
             return dotHalfRows(b.halves, b.rowStep, a.elements, depth, columns, result, 1);
+        if (aIsVector && !b.isTransposed && b.halves && a.elements && canConvertHalves()) {
+            std::int64_t done = combineHalfRows(b.halves, b.rowStep, a.elements, depth, columns, result);
+            for (; done < columns; ++done)
+                for (std::int64_t row = 0; row < depth; ++row)
+                    result[done] += static_cast<float>(b.halves[row * b.rowStep + done]) * a.elements[row];
+            return;
+        }
         thread_local ThreadMemory memoryA, memoryB;
         return multiplyHere(rows, columns, depth, a.elements ? a : widened(a, rows, depth, memoryA),
                             b.elements ? b : widened(b, depth, columns, memoryB), result, resultStep);

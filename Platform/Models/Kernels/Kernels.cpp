@@ -19,7 +19,7 @@ std::int64_t TensorType::count() const {
 }
 
 Tensor::Tensor(TensorType elements) : type(std::move(elements)) {
-    memory = allocate(static_cast<std::size_t>(type.count()) * 4);
+    memory = allocate(static_cast<std::size_t>(type.bytes()));
 }
 
 std::shared_ptr<const Float16> Call::halfPrecision(std::string_view argument) const {
@@ -101,10 +101,10 @@ Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces) {
 const KernelTable& kernels() {
     static const KernelTable table = [] {
         KernelTable all;
-        for (const auto add :
-             {addElementwise, addActivations, addReductions, addDataMovement, addSlices, addIndexing,
-              addNormalizations, addPooling, addRecurrent, addCompressed, addControlFlow, addLinearAlgebra,
-              addConvolutions, addAttention, addSumOfProducts, addResizing, addRandomNumbers})
+        for (const auto add : {addElementwise, addActivations, addReductions, addDataMovement, addSlices,
+                               addIndexing, addNormalizations, addPooling, addRecurrent, addCompressed,
+                               addControlFlow, addLinearAlgebra, addConvolutions, addAttention,
+                               addSumOfProducts, addHalfPrecision, addResizing, addRandomNumbers})
             add(all);
         return all;
     }();

@@ -17,7 +17,8 @@
 ///
 /// Every element in memory takes four bytes, in row-major order without gaps: numbers with fractions (fp16,
 /// fp32, fp64, bf16) are `float`, integers and booleans `std::int32_t` (a boolean is 0 or 1). So an operation
-/// that only moves elements needn't know what they are.
+/// that only moves elements needn't know what they are. `Kind::half` is the exception: fractions in two
+/// bytes, which `Weights` and attentions read, and no other operation is ever given.
 ///
 /// An operation has a `Prepare` function in the kernel table. It is called once for each set of input shapes,
 /// checks what it is given, works out the type of the results and returns a `Kernel` whose `run` does nothing
@@ -29,12 +30,13 @@
 /// the operation is then prepared again in every prediction, when all is known.
 namespace platform::network {
 
-enum class Kind { real, integer };
+enum class Kind { real, integer, half };
 
 struct TensorType {
     Kind kind = Kind::real;
     Shape shape;
     std::int64_t count() const;
+    std::int64_t bytes() const { return count() * (kind == Kind::half ? 2 : 4); }
     bool operator==(const TensorType&) const = default;
 };
 
@@ -216,6 +218,7 @@ void addLinearAlgebra(KernelTable&);  // LinearAlgebra.cpp: linear, matmul, eins
 void addConvolutions(KernelTable&);   // Convolutions.cpp: conv, conv_transpose
 void addAttention(KernelTable&);      // Attention.cpp: scaled_dot_product_attention
 void addSumOfProducts(KernelTable&);  // SumOfProducts.cpp: what fusing makes of sums
+void addHalfPrecision(KernelTable&);  // HalfPrecision.cpp
 void addResizing(KernelTable&);       // Resizing.cpp: planes of another size
 void addRandomNumbers(KernelTable&);  // RandomNumbers.cpp
 

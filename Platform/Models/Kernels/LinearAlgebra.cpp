@@ -118,7 +118,7 @@ Kernel prepareMatmul(Call& call) {
 
     Kernel kernel;
     const Kind kind = call.typeOf("x").kind;
-    kernel.results = {{kind, batch}};
+    kernel.results = {{kind == Kind::integer ? kind : Kind::real, batch}};
     if (!xIsVector) kernel.results[0].shape.push_back(products.rows);
     if (!yIsVector) kernel.results[0].shape.push_back(products.columns);
     if (kind == Kind::integer && call.typeOf("y").kind == kind) {

@@ -8,6 +8,14 @@
 
 namespace platform::network {
 
+/// The elements of an operand from `first` on, in single or half precision.
+inline Matrix matrixOf(const Run& run, const Operand& operand, std::int64_t first, std::int64_t rowStep,
+                       bool isTransposed) {
+    if (operand.type.kind == Kind::half)
+        return {nullptr, rowStep, isTransposed, run.in<Float16>(operand) + first};
+    return {run.in<float>(operand) + first, rowStep, isTransposed};
+}
+
 /// An operand that is mostly a constant, and then often in half precision or in 8 bits: read as it is stored.
 class Weights {
 public:
@@ -15,7 +23,7 @@ public:
         : half_(call.halfPrecision(argument)),
           eightBits_(call.eightBits(argument)),
           type_(call.typeOf(argument)) {
-        if (type_.kind != Kind::real) call.refuse("its weights must be fractions");
+        if (type_.kind == Kind::integer) call.refuse("its weights must be fractions");
         if (!half_ && !eightBits_) operand_ = call.input(argument);
     }
 
@@ -27,7 +35,7 @@ public:
     Matrix matrix(const Run& run, std::int64_t first, std::int64_t rowStep, bool isTransposed) const {
         if (eightBits_) return {nullptr, rowStep, isTransposed, nullptr, eightBits_.get(), first};
         if (half_) return {nullptr, rowStep, isTransposed, half_.get() + first};
-        return {run.in<float>(operand_) + first, rowStep, isTransposed};
+        return matrixOf(run, operand_, first, rowStep, isTransposed);
     }
 
 private:

@@ -4,6 +4,7 @@
 #include "Platform/Models/Network/Fusion.h"
 #include "Platform/Models/Network/Plan.h"
 #include "Platform/Models/Network/ProgramReader.h"
+#include "Platform/Models/Network/Reuse.h"
 
 #include <utility>
 
@@ -40,7 +41,9 @@ void refuseUnknown(const Block& block, bool isInner = false) {
             throw MLModelError(Reason::unsupported,
                                "The model uses a state within a condition or a loop (\"" + operation.name +
                                    "\"), which this runtime doesn't support.");
-        if (!isStateOperation(operation) && !kernels().contains(operation.type))
+        // Operations with such a name trust those that made them.
+        const bool isInternal = operation.type.starts_with('_');
+        if (!isStateOperation(operation) && (isInternal || !kernels().contains(operation.type)))
             throw MLModelError(Reason::unsupported,
                                "The model uses an operation that this runtime lacks: \"" + operation.type +
                                    "\" (\"" + operation.name + "\").");
@@ -100,6 +103,7 @@ const Function& LoadedFolder::function(const std::string& name) {
         Function ready = *found->second.function;
         refuseUnknown(ready.body);
         simplify(ready);
+        if (constants_.eightBitWidth > 0) halveRepeated(ready);
         keepConstants(ready);
         *found->second.function = std::move(ready);
         found->second.isReady = true;

@@ -8,11 +8,9 @@
 namespace platform::network {
 namespace {
 
-std::int64_t bytesOf(const TensorType& type) { return type.count() * 4; }
-
 Tensor copyOf(const Tensor& tensor) {
     Tensor copy(tensor.type);
-    std::memcpy(copy.memory.get(), tensor.memory.get(), static_cast<std::size_t>(bytesOf(tensor.type)));
+    std::memcpy(copy.memory.get(), tensor.memory.get(), static_cast<std::size_t>(tensor.type.bytes()));
     return copy;
 }
 
@@ -126,7 +124,7 @@ void Plan::updateStates(Workspace& workspace) const {
     for (std::size_t i = 0; i < news.size(); ++i) {
         void* state = addressOf(workspace, {firstStateRegion + stateUpdates_[i].state, 0});
         if (news[i].memory.get() != state)
-            std::memcpy(state, news[i].memory.get(), static_cast<std::size_t>(bytesOf(news[i].type)));
+            std::memcpy(state, news[i].memory.get(), static_cast<std::size_t>(news[i].type.bytes()));
     }
 }
 
@@ -153,7 +151,7 @@ void Plan::runLate(const Step& step, Workspace& workspace) const {
                                "Operation \"" + step.late->name +
                                    "\" gives another shape than the model declares.");
         std::memmove(addressOf(workspace, value.place), results[i].memory.get(),
-                     static_cast<std::size_t>(bytesOf(value.type)));
+                     static_cast<std::size_t>(value.type.bytes()));
     }
 }
 

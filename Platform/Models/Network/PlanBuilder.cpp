@@ -11,8 +11,6 @@ namespace {
 constexpr std::size_t never = 0;
 constexpr std::size_t forever = std::numeric_limits<std::size_t>::max();
 
-std::int64_t bytesOf(const TensorType& type) { return type.count() * 4; }
-
 ValueIndex argument(const Operation& operation, std::string_view name, std::string_view otherName) {
     for (const auto& candidate : operation.arguments)
         if ((candidate.name == name || candidate.name == otherName) && candidate.values.size() == 1)
@@ -179,7 +177,7 @@ private:
         known_[value].buffer = buffers_.size();
         known_[value].offset = 0;
         buffers_.push_back(
-            {bytesOf(type), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true, {value}});
+            {type.bytes(), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true, {value}});
     }
 
     void share(ValueIndex value, const TensorType& type, std::size_t buffer, std::int64_t offset) {
@@ -250,7 +248,7 @@ private:
             if (i >= operation.results.size()) {
                 // The program names fewer results than the kernel writes.
                 draft.results.push_back({buffers_.size(), 0});
-                buffers_.push_back({bytesOf(kernel.results[i]), step, step, {arenaRegion, 0}, true});
+                buffers_.push_back({kernel.results[i].bytes(), step, step, {arenaRegion, 0}, true});
                 continue;
             }
             const ValueIndex result = operation.results[i];
@@ -295,11 +293,11 @@ private:
     bool isReadBehind(std::size_t step, const Known& elements) const {
         const Buffer& buffer = buffers_[elements.buffer];
         if (buffer.lastStep <= step) return false;
-        const std::int64_t end = elements.offset + bytesOf(*elements.type);
+        const std::int64_t end = elements.offset + elements.type->bytes();
         return std::ranges::any_of(buffer.values, [&](ValueIndex value) {
             const Known& other = known_[value];
             return lastRead_[value] > step && other.offset < end &&
-                   other.offset + bytesOf(*other.type) > elements.offset;
+                   other.offset + other.type->bytes() > elements.offset;
         });
     }
 

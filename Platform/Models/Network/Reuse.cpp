@@ -1,5 +1,7 @@
 #include "Platform/Models/Network/Reuse.h"
 
+#include "Platform/Models/Kernels/Attention.h"
+#include "Platform/Models/Kernels/HalfPrecision.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Network/Evaluation.h"
 #include "Platform/Models/Network/Plan.h"
@@ -121,6 +123,56 @@ ReusableWork findReusableWork(const Function& function) {
         if (best >> i & 1) work.inputs.push_back(i);
     for (const Dependence all : ofOperation) work.operations.push_back(all != 0 && (all & ~best) == 0);
     return work;
+}
+
+void halveRepeated(Function& function) {
+    auto& operations = function.body.operations;
+    const ReusableWork reusable = findReusableWork(function);
+    if (reusable.operations.empty()) return;
+    enum class Readers : std::uint8_t { none, products, others };
+    const auto readerOf = [&](const Operation& operation, std::string_view argument) {
+        const bool isMatrix = operation.type == "matmul" ? argument == "x" || argument == "y"
+                                                         : operation.type == fusedAttention &&
+                                                               (argument == "key" || argument == "value");
+        if (!isMatrix) return Readers::others;
+        const Shape& result = function.values[operation.results[0]].type.shape;
+        const bool isVector = result.size() > 2 && (result.back() == 1 || result[result.size() - 2] == 1);
+        return isVector ? Readers::products : Readers::others;
+    };
+    std::vector<Readers> readers(function.values.size(), Readers::none);
+    for (std::size_t i = 0; i < operations.size(); ++i) {
+        if (reusable.operations[i]) continue;
+        for (const auto& argument : operations[i].arguments)
+            for (const ValueIndex read : argument.values)
+                readers[read] = std::max(readers[read], readerOf(operations[i], argument.name));
+        for (const auto& [name, block] : operations[i].blocks)
+            for (const ValueIndex read : block.outside) readers[read] = Readers::others;
+    }
+    for (const ValueIndex result : function.body.results) readers[result] = Readers::others;
+
+    std::map<ValueIndex, ValueIndex> halves;
+    std::vector<Operation> all;
+    for (std::size_t i = 0; i < operations.size(); ++i) {
+        if (!reusable.operations[i])
+            for (auto& argument : operations[i].arguments)
+                for (ValueIndex& read : argument.values)
+                    if (const auto half = halves.find(read); half != halves.end()) read = half->second;
+        const std::vector<ValueIndex> results = operations[i].results;
+        all.push_back(std::move(operations[i]));
+        if (!reusable.operations[i]) continue;
+        for (const ValueIndex result : results) {
+            if (readers[result] != Readers::products ||
+                kindOf(function.values[result].type.element) != Kind::real)
+                continue;
+            halves[result] = function.values.size();
+            all.push_back({.type = halfPrecision,
+                           .name = function.values[result].name,
+                           .arguments = {{"x", {result}}},
+                           .results = {function.values.size()}});
+            function.values.push_back({"", function.values[result].type, nullptr});
+        }
+    }
+    operations = std::move(all);
 }
 
 std::uint64_t fingerprint(const MLMultiArray& array) {

@@ -19,6 +19,10 @@ struct ReusableWork {
 };
 ReusableWork findReusableWork(const Function& function);
 
+/// Keeps in half precision what is reused and then only multiplied by vectors: reading it is all that such a
+/// product takes.
+void halveRepeated(Function& function);
+
 /// A fingerprint of an array's elements, shape and type.
 std::uint64_t fingerprint(const MLMultiArray& array);
 

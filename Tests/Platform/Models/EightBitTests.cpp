@@ -352,3 +352,22 @@ TEST(EightBitModels, StayNearOverManyLayers) {
     const MLModel quick(folder.path(), {.eightBitWidth = platform::MLModelConfiguration::worthEightBits});
     EXPECT_LT(size(difference(output(quick, window), expected)) / size(expected), 0.02);
 }
+
+// Keys and values of the sound are worked out once, and kept in half precision.
+TEST(EightBitModels, DecodersStayNearOverManyTokens) {
+    const platform::TemporaryFolder folder;
+    const whisper::Size network{
+        .name = "", .width = 256, .heads = 4, .decoderLayers = 2, .vocabulary = 1000, .frames = 333};
+    whisper::writeDecoder(folder.path(), network);
+    whisper::Decoding exact(MLModel(folder.path()), network);
+    withAndWithoutIntegers([&] {
+        whisper::Decoding quick(
+            MLModel(folder.path(), {.eightBitWidth = platform::MLModelConfiguration::worthEightBits}),
+            network);
+        for (int token = 0; token < 5; ++token) {
+            const MLMultiArray expected = exact.next();
+            EXPECT_LT(size(difference(quick.next(), expected)) / size(expected), 0.02);
+        }
+        exact = whisper::Decoding(MLModel(folder.path()), network);
+    });
+}

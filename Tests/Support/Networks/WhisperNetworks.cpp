@@ -298,13 +298,13 @@ Decoding::Decoding(platform::MLModel model, const Size& size)
               {"encoder_output_embeds", noise({1, size.width, 1, size.frames})},
               {"decoder_key_padding_mask", MLMultiArray({1, positions}, MLMultiArrayDataType::float32)}}) {}
 
-void Decoding::next() {
+MLMultiArray Decoding::next() {
     step_ = step_ % (positions - 1) + 1;
     token_.set(0, step_ * 7);
     place_.set(0, step_);
     here_.fill(0);
     here_.set(step_, 1);
-    model_.prediction(input_);
+    return *model_.prediction(input_)->multiArray("logits");
 }
 
 } // namespace whisper

@@ -34,7 +34,7 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size);
 class Decoding {
 public:
     Decoding(platform::MLModel model, const Size& size);
-    void next();
+    platform::MLMultiArray next(); ///< the scores
 
 private:
     platform::MLModel model_;

@@ -77,6 +77,7 @@ TEST_F(LiveRecordingTest, ConvertsAnyMicrophoneInOneStream) {
     const auto studio = server.plugInMicrophone("studio", 44'100, 2);
     server.control({"set-default-source", "studio"});
     processor.startRecordingLive({}, {});
+    ASSERT_TRUE(becomes([&] { return processor.audioSampleCount() > 0; }));
     studio->hear(std::vector<float>(44'100, 0.25f));
     // Steady but for its ends: a converter that heard a buffer twice, or anew, would ring at its seams.
     const auto steady = [&] {

@@ -5,7 +5,6 @@
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleConverter.h"
 
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -33,11 +32,10 @@ void MicrophoneCapture::stop() {
 /// Under the lock.
 void MicrophoneCapture::record() {
     try {
-        microphone_.start([this, converter = std::make_shared<std::optional<SampleConverter>>()](
+        microphone_.start([this, converter = std::make_shared<SampleConverter>(16'000)](
                               const AVAudioPCMBuffer& buffer, double time) {
-            if (!*converter) converter->emplace(buffer.format().sampleRate, 16'000);
             std::vector<float> samples;
-            (*converter)->convert(buffer.loudMean(), samples);
+            converter->convert(buffer.loudMean(), buffer.format().sampleRate, samples);
             if (!samples.empty()) onSamples({samples, time});
         });
     } catch (const AudioError& error) {

@@ -66,7 +66,7 @@ struct AudioProcessor::Recorder {
         const auto record = [this](std::optional<DeviceId> device) {
             auto opened = std::make_unique<Microphone>(device);
             isLost = false;
-            opened->start([this, converter = std::make_shared<std::optional<SampleConverter>>()](
+            opened->start([this, converter = std::make_shared<SampleConverter>(Constants::sampleRate)](
                               const auto& buffer, double) { hear(buffer, *converter); },
                           [this, listener = stream]() mutable { lose(listener); });
             microphone = std::move(opened);
@@ -96,15 +96,14 @@ struct AudioProcessor::Recorder {
         stream.finish();
     }
 
-    void hear(const AVAudioPCMBuffer& buffer, std::optional<SampleConverter>& converter) {
+    void hear(const AVAudioPCMBuffer& buffer, SampleConverter& converter) {
         std::vector<float> samples;
         if (buffer.format().sampleRate == Constants::sampleRate) {
             const float* sound = buffer.floatChannelData(0);
             samples.assign(sound, sound + buffer.frameLength());
         } else {
             try {
-                if (!converter) converter.emplace(buffer.format().sampleRate, Constants::sampleRate);
-                converter->convert(buffer.mean(), samples);
+                converter.convert(buffer.mean(), buffer.format().sampleRate, samples);
             } catch (const AudioError& error) {
                 Logging::error(std::string("Failed to resample buffer: ") + error.what());
                 return;

@@ -41,7 +41,7 @@ public:
     /// The mix is made up to the time `mixed`.
     Voice(std::shared_ptr<SoundServer> server, const Playback& playback, double mixed)
         : stream_(std::move(server), "Other programs", playback.source),
-          converter_(playback.source.format.rate, SoundTrack::sampleRate),
+          rate_(playback.source.format.rate),
           channels_(playback.source.channels.channels),
           level_(playback.level),
           nextLevel_(playback.level),
@@ -72,7 +72,7 @@ public:
         for (std::size_t i = 0; i < mono.size() * channels_; ++i) mono[i / channels_] += recorded_[i];
         for (float& sample : mono) sample *= level_ / static_cast<float>(channels_);
         if (*end_ > levelChanged_ + 0.2) level_ = nextLevel_;
-        converter_.convert(mono, converted);
+        converter_.convert(mono, rate_, converted);
         track_.add(converted, *end_);
         return track_.knownUntil();
     }
@@ -81,7 +81,8 @@ public:
 
 private:
     SoundStream stream_;
-    SampleConverter converter_;
+    SampleConverter converter_{SoundTrack::sampleRate};
+    double rate_;
     std::size_t channels_;
     float level_, nextLevel_;
     double levelChanged_ = 0;     ///< when it was known

@@ -32,12 +32,8 @@ void cleanSamples(std::span<float> samples) {
     }
 }
 
-SampleConverter::SampleConverter(double sourceRate, double targetRate)
-    : sourceRate_(validRate(sourceRate)), targetRate_(validRate(targetRate)) {
-    if (sourceRate_ == targetRate_) return;
-    resampler_ = std::make_unique<Resampler>(Resampler::Layout{AV_SAMPLE_FMT_FLT, sourceRate_, 1},
-                                             Resampler::Layout{AV_SAMPLE_FMT_FLT, targetRate_, 1});
-}
+SampleConverter::SampleConverter(double targetRate)
+    : targetRate_(validRate(targetRate)), sourceRate_(targetRate_) {}
 
 SampleConverter::~SampleConverter() = default;
 SampleConverter::SampleConverter(SampleConverter&&) noexcept = default;
@@ -47,7 +43,10 @@ double SampleConverter::waiting() const {
     return static_cast<double>(taken_) * targetRate_ / sourceRate_ - static_cast<double>(given_);
 }
 
-void SampleConverter::convert(std::span<const float> samples, std::vector<float>& converted) {
+void SampleConverter::convert(std::span<const float> samples, double sourceRate,
+                              std::vector<float>& converted) {
+    if (samples.empty()) return;
+    if (const int rate = validRate(sourceRate); rate != sourceRate_) changeOver(rate, converted);
     while (!samples.empty()) {
         const auto piece = samples.first(std::min(samples.size(), pieceLength));
         samples = samples.subspan(piece.size());
@@ -58,6 +57,16 @@ void SampleConverter::convert(std::span<const float> samples, std::vector<float>
     }
 }
 
+void SampleConverter::changeOver(int sourceRate, std::vector<float>& converted) {
+    std::unique_ptr<Resampler> next;
+    if (sourceRate != targetRate_)
+        next = std::make_unique<Resampler>(Resampler::Layout{AV_SAMPLE_FMT_FLT, sourceRate, 1},
+                                           Resampler::Layout{AV_SAMPLE_FMT_FLT, targetRate_, 1});
+    finish(converted);
+    resampler_ = std::move(next);
+    sourceRate_ = sourceRate;
+}
+
 void SampleConverter::finish(std::vector<float>& converted) {
     if (resampler_) {
         // Silence behind the end pushes out what the filter holds, also of a stream shorter than itself.
@@ -66,8 +75,12 @@ void SampleConverter::finish(std::vector<float>& converted) {
         piece_.assign(pieceLength, 0.0f);
         while (converted.size() < end) run(converted);
         converted.resize(end);
-        resampler_->restart();
     }
+    reset();
+}
+
+void SampleConverter::reset() {
+    if (resampler_) resampler_->restart();
     taken_ = given_ = 0;
 }
 

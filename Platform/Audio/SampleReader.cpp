@@ -25,12 +25,12 @@ SampleReader::SampleReader(const Path& path, double sampleRate, Mix mix, double 
                            std::optional<double> endSeconds)
     : file_(path),
       mix_(std::move(mix)),
-      converter_(file_.processingFormat().sampleRate, sampleRate),
-      framesToSkip_(frameAt(startSeconds, converter_.sourceRate())),
+      converter_(sampleRate),
+      framesToSkip_(frameAt(startSeconds, file_.processingFormat().sampleRate)),
       framesLeft_(std::numeric_limits<std::int64_t>::max()) {
     if (endSeconds) {
-        framesLeft_ =
-            std::max<std::int64_t>(frameAt(*endSeconds, converter_.sourceRate()) - framesToSkip_, 0);
+        const std::int64_t end = frameAt(*endSeconds, file_.processingFormat().sampleRate);
+        framesLeft_ = std::max<std::int64_t>(end - framesToSkip_, 0);
     }
 }
 
@@ -46,7 +46,7 @@ void SampleReader::read(std::vector<float>& samples) {
     file_.read(piece);
     framesLeft_ -= static_cast<std::int64_t>(piece.frameLength());
     isAtEnd_ = framesLeft_ == 0 || piece.frameLength() == 0;
-    if (piece.frameLength() > 0) converter_.convert(mix_(piece), samples);
+    if (piece.frameLength() > 0) converter_.convert(mix_(piece), format.sampleRate, samples);
     if (isAtEnd_) converter_.finish(samples);
 }
 
@@ -56,8 +56,8 @@ std::vector<float> SampleReader::readAll() {
         // Growing step by step, a long recording would stand in memory twice.
         const std::int64_t frames =
             std::clamp<std::int64_t>(file_.estimatedLength() - framesToSkip_, 0, framesLeft_);
-        samples.reserve(static_cast<std::size_t>((static_cast<double>(frames) / converter_.sourceRate() + 1) *
-                                                 converter_.targetRate()));
+        const double seconds = static_cast<double>(frames) / file_.processingFormat().sampleRate + 1;
+        samples.reserve(static_cast<std::size_t>(seconds * converter_.targetRate()));
     } catch (const std::exception&) {
         // The header promises more than the machine can hold. The sound may be shorter.
     }

@@ -27,19 +27,11 @@ void MelChunkStream::reset() {
 }
 
 void MelChunkStream::append(std::span<const float> samples, double rate) {
-    if (samples.empty()) return;
-    if (!converter_ || converterRate_ != rate) {
-        platform::SampleConverter converter(rate, sampleRate);
-        if (converter_) converter_->finish(audio_);
-        converter_ = std::move(converter);
-        converterRate_ = rate;
-    }
-    converter_->convert(samples, audio_);
+    converter_.convert(samples, rate, audio_);
 }
 
 void MelChunkStream::end() {
-    if (converter_) converter_->finish(audio_);
-    converter_.reset();
+    converter_.finish(audio_);
     isEnded_ = true;
 }
 

@@ -66,8 +66,7 @@ private:
 
     const Settings settings_;
     AudioMelSpectrogram spectrogram_;
-    std::optional<platform::SampleConverter> converter_;
-    double converterRate_ = 0;
+    platform::SampleConverter converter_{sampleRate};
     std::vector<float> audio_;
     std::int64_t audioStart_ = 0; ///< the first sample's place in the stream; silence lies before 0
     std::vector<float> frames_;

@@ -34,14 +34,16 @@ std::string textOf(Case kind, const std::string& reason) {
 
 /// As one stream from its first sample to its last.
 std::vector<float> resampled(std::span<const float> samples, double sourceRate, double targetRate) {
+    if (!AVAudioFormat::standard(sourceRate, 1).isValid())
+        throw AudioConverterError(Case::failedToCreateConverter);
     try {
-        platform::SampleConverter converter(sourceRate, targetRate);
+        platform::SampleConverter converter(targetRate);
         std::vector<float> result;
         result.reserve(std::size_t(double(samples.size()) * targetRate / sourceRate) + 4096);
         while (!samples.empty()) {
             platform::checkCancellation();
             const auto slice = samples.first(std::min(samples.size(), sliceFrames));
-            converter.convert(slice, result);
+            converter.convert(slice, sourceRate, result);
             samples = samples.subspan(slice.size());
         }
         converter.finish(result);

@@ -90,10 +90,8 @@ void AudioStream::write(const platform::AVAudioPCMBuffer& buffer, std::optional<
     {
         std::lock_guard lock(mutex_);
         std::vector<float> samples;
-        const double rate = buffer.format().sampleRate;
-        if (converter_ && converter_->sourceRate() != rate) converter_->finish(samples);
-        if (!converter_ || converter_->sourceRate() != rate) converter_.emplace(rate, settings_.sampleRate);
-        converter_->convert(buffer.mean(), samples);
+        if (!converter_) converter_.emplace(settings_.sampleRate);
+        converter_->convert(buffer.mean(), buffer.format().sampleRate, samples);
         if (samples.empty()) return;
         if (endTime) *endTime -= converter_->waiting() / settings_.sampleRate;
         append(samples, endTime);

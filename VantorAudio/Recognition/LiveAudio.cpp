@@ -1,7 +1,6 @@
 #include "VantorAudio/Recognition/LiveAudio.h"
 
 #include "Platform/Audio/AVAudioPCMBuffer.h"
-#include "VantorAudio/Recognition/ASRConstants.h"
 
 #include <algorithm>
 
@@ -10,25 +9,19 @@ namespace vantor {
 void LiveAudio::append(const platform::AVAudioPCMBuffer& buffer) {
     if (buffer.frameLength() == 0) return;
     const std::vector<float> sound = buffer.mean();
-    const double rate = buffer.format().sampleRate;
     std::lock_guard lock(mutex_);
-    if (!converter_ || converter_->sourceRate() != rate) {
-        platform::SampleConverter converter(rate, ASRConstants::sampleRate);
-        if (converter_) converter_->finish(samples_);
-        converter_ = std::move(converter);
-    }
-    converter_->convert(sound, samples_);
+    converter_.convert(sound, buffer.format().sampleRate, samples_);
 }
 
 void LiveAudio::appendSilence(std::int64_t count) {
     std::lock_guard lock(mutex_);
-    if (converter_) converter_->finish(samples_);
+    converter_.finish(samples_);
     samples_.resize(samples_.size() + std::size_t(count));
 }
 
 std::int64_t LiveAudio::finishSignal() {
     std::lock_guard lock(mutex_);
-    if (converter_) converter_->finish(samples_);
+    converter_.finish(samples_);
     return begin_ + std::int64_t(samples_.size() - released_);
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Platform/Audio/SampleConverter.h"
+#include "VantorAudio/Recognition/ASRConstants.h"
 
 #include <cstdint>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 namespace platform {
@@ -31,7 +31,7 @@ public:
 
 private:
     mutable std::mutex mutex_;
-    std::optional<platform::SampleConverter> converter_; ///< from the first buffer on
+    platform::SampleConverter converter_{ASRConstants::sampleRate};
     std::vector<float> samples_;
     std::size_t released_ = 0; ///< of `samples_`
     std::int64_t begin_ = 0;

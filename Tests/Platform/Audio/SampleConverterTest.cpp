@@ -15,10 +15,11 @@ using platform::SampleConverter;
 using testing::ElementsAre;
 
 /// In pieces of so many samples.
-std::vector<float> converted(SampleConverter& converter, std::span<const float> samples, std::size_t piece) {
+std::vector<float> converted(SampleConverter& converter, std::span<const float> samples, double rate,
+                             std::size_t piece) {
     std::vector<float> result;
     for (; !samples.empty(); samples = samples.subspan(std::min(piece, samples.size())))
-        converter.convert(samples.first(std::min(piece, samples.size())), result);
+        converter.convert(samples.first(std::min(piece, samples.size())), rate, result);
     converter.finish(result);
     return result;
 }
@@ -39,9 +40,9 @@ TEST(SampleConverterTest, keepsLevelAndTimeWhateverThePieces) {
              Case{16000, 16000, 1600, 160},
          }) {
         SCOPED_TRACE(testing::Message() << from << " Hz in pieces of " << piece);
-        SampleConverter converter(from, to);
+        SampleConverter converter(to);
         const auto samples = tone(300, from, static_cast<double>(count) / from);
-        const auto result = converted(converter, samples, piece);
+        const auto result = converted(converter, samples, from, piece);
         const auto expected = tone(300, to, static_cast<double>(count) / from);
         ASSERT_NEAR(static_cast<double>(result.size()), static_cast<double>(count) * to / from, 0.5);
         double worst = 0;
@@ -50,19 +51,19 @@ TEST(SampleConverterTest, keepsLevelAndTimeWhateverThePieces) {
         for (std::size_t i = edge; i + edge < result.size(); ++i)
             worst = std::max<double>(worst, std::abs(result[i] - expected[i]));
         EXPECT_LT(worst, count == 100 ? 0.05 : 0.001);
-        EXPECT_EQ(converted(converter, samples, piece), result) << "a new stream";
+        EXPECT_EQ(converted(converter, samples, from, piece), result) << "a new stream";
     }
 }
 
 TEST(SampleConverterTest, anHourNeitherDriftsNorHasSeams) {
-    SampleConverter converter(44100, 16000);
+    SampleConverter converter(16000);
     const auto minute = tone(300, 44100, 60), expected = tone(300, 16000, 60); // whole waves
     std::vector<float> result;
     std::size_t count = 0;
     for (int i = 0; i < 60; ++i) {
         for (std::size_t at = 0; at < minute.size(); at += 1024) // as devices deliver it
             converter.convert(std::span(minute).subspan(at, std::min<std::size_t>(1024, minute.size() - at)),
-                              result);
+                              44100, result);
         EXPECT_LT(std::abs(converter.waiting()), 100);
         float worst = 0;
         for (std::size_t at = i == 0 ? 100 : 0; at < result.size(); ++at)
@@ -75,9 +76,35 @@ TEST(SampleConverterTest, anHourNeitherDriftsNorHasSeams) {
     EXPECT_EQ(count + result.size(), 3600u * 16000);
 }
 
+TEST(SampleConverterTest, changesOverWithTheRate) {
+    SampleConverter converter(16000);
+    const auto first = tone(300, 44100, 0.5), second = tone(300, 48000, 0.5);
+    std::vector<float> expected = converted(converter, first, 44100, 1024);
+    const auto rest = converted(converter, second, 48000, 1024);
+    expected.insert(expected.end(), rest.begin(), rest.end());
+
+    std::vector<float> result;
+    const auto convert = [&](std::span<const float> samples, double rate) {
+        for (; !samples.empty(); samples = samples.subspan(std::min<std::size_t>(1024, samples.size())))
+            converter.convert(samples.first(std::min<std::size_t>(1024, samples.size())), rate, result);
+    };
+    convert(first, 44100.4); // the clock of a device
+    EXPECT_THROW(converter.convert(second, 0, result), platform::AudioError);
+    converter.convert({}, 8000, result);
+    convert(second, 48000);
+    converter.finish(result);
+    EXPECT_EQ(result, expected);
+
+    convert(first, 44100);
+    converter.reset();
+    result.clear();
+    converter.finish(result);
+    EXPECT_THAT(result, testing::IsEmpty());
+}
+
 TEST(SampleConverterTest, leavesNothingOfWhatTheTargetRateCannotHold) {
-    SampleConverter converter(44100, 16000);
-    auto result = converted(converter, tone(8500, 44100, 1), 4410);
+    SampleConverter converter(16000);
+    auto result = converted(converter, tone(8500, 44100, 1), 44100, 4410);
     result.erase(result.begin(), result.begin() + 200);
     result.resize(result.size() - 200);
     EXPECT_LT(*std::max_element(result.begin(), result.end()), 0.0001f);
@@ -85,18 +112,18 @@ TEST(SampleConverterTest, leavesNothingOfWhatTheTargetRateCannotHold) {
 
 TEST(SampleConverterTest, whatIsNoSoundDoesNoHarm) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
-    SampleConverter same(16000, 16000);
-    EXPECT_THAT(converted(same, std::vector{0.5f, std::nanf(""), infinity, -infinity, 1e30f, -70.0f}, 6),
-                ElementsAre(0.5f, 0, 0, 0, 50, -50));
+    SampleConverter converter(16000);
+    EXPECT_THAT(
+        converted(converter, std::vector{0.5f, std::nanf(""), infinity, -infinity, 1e30f, -70.0f}, 16000, 6),
+        ElementsAre(0.5f, 0, 0, 0, 50, -50));
 
-    SampleConverter other(48000, 16000);
     auto samples = tone(300, 48000, 1);
     samples[24000] = std::nanf("");
-    const auto result = converted(other, samples, 4800);
+    const auto result = converted(converter, samples, 48000, 4800);
     EXPECT_NEAR(levelOf(300, result.data(), result.size(), 16000), 0.5, 0.001);
 
-    EXPECT_THROW(SampleConverter(1, 16000), platform::AudioError);
-    EXPECT_THROW(SampleConverter(16000, std::nan("")), platform::AudioError);
+    EXPECT_THROW(SampleConverter(1), platform::AudioError);
+    EXPECT_THROW(converted(converter, samples, std::nan(""), 10), platform::AudioError);
     EXPECT_THROW(AVAudioPCMBuffer(AVAudioFormat::standard(16000, 0), 10), platform::AudioError);
 }
 

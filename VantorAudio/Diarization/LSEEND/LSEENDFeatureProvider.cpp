@@ -28,7 +28,7 @@ std::vector<float> decoderMask(const LSEENDMetadata& m) {
 
 LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& m)
     : melSpectrogram_(melSettings(m)),
-      sampleRate_(double(m.sampleRate)),
+      converter_(double(m.sampleRate)),
       input_(m),
       now_{.melQueue = {m.subsampling * m.chunkSize, m.contextSize, m.contextSize - m.subsampling + 1,
                         m.nMels},
@@ -41,25 +41,16 @@ LSEENDFeatureProvider::LSEENDFeatureProvider(const LSEENDMetadata& m)
 
 void LSEENDFeatureProvider::enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                                          bool eagerPreprocessing) {
-    const double rate = sampleRate.value_or(sampleRate_);
-    if (!samples.empty() && (!converter_ || converter_->sourceRate() != rate)) {
-        platform::SampleConverter converter(rate, sampleRate_);
-        finishSignal();
-        converter_ = std::move(converter);
-    }
-    if (!samples.empty()) {
-        std::vector<float> converted;
-        converter_->convert(samples, converted);
-        now_.audioQueue.append(converted);
-    }
+    std::vector<float> converted;
+    converter_.convert(samples, sampleRate.value_or(converter_.targetRate()), converted);
+    now_.audioQueue.append(converted);
     if (eagerPreprocessing) computeFeatures();
 }
 
 /// The last few samples that wait for others.
 void LSEENDFeatureProvider::finishSignal() {
-    if (!converter_) return;
     std::vector<float> rest;
-    converter_->finish(rest);
+    converter_.finish(rest);
     now_.audioQueue.append(rest);
 }
 

@@ -57,8 +57,7 @@ private:
     void computeFeatures();
 
     AudioMelSpectrogram melSpectrogram_;
-    const double sampleRate_;
-    std::optional<platform::SampleConverter> converter_; ///< from the first sound on
+    platform::SampleConverter converter_;
     LSEENDInput input_;
     Position now_;
     const std::vector<float> decoderMask_; ///< 0 while the network has nothing to say yet, then 1

@@ -1,10 +1,11 @@
 #include "VantorAudio/Canary/CanaryManager.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/ModelFamily.h"
@@ -37,6 +38,10 @@ ModelFamily familyOf(CanaryPrecision precision) {
     const std::string variant = names::rawValue(precision);
     return {"Canary", "CanaryModels",      Repo::canary1bV2, names::requiredModels(precision),
             variant,  " (" + variant + ")"};
+}
+
+void requireNumbers(const AnswerCheck& answers) {
+    answers.require("Canary projection", "tokens", logger(), ASRError::processingFailed);
 }
 
 /// How many tokens the decoder takes, the prompt's included.
@@ -108,7 +113,10 @@ std::string CanaryManager::transcribe(std::span<const float> audio) const {
                                      "unreliable for translation output. Use transcribe(audio:vad:) to split "
                                      "at pauses.",
                                      audio.size()));
-    return detokenize(transcribeOverlapping(audio));
+    AnswerCheck answers;
+    const Tokens tokens = transcribeOverlapping(audio, answers);
+    requireNumbers(answers);
+    return detokenize(tokens);
 }
 
 std::string CanaryManager::transcribe(std::span<const float> audio,
@@ -123,13 +131,15 @@ std::string CanaryManager::transcribe(std::span<const float> audio,
         ranges[i].end = std::max(ranges[i].start, ranges[i].end);
     }
 
+    AnswerCheck answers;
     std::vector<std::string> texts;
     for (const SampleRange& group : packSegments(ranges, maxSamples)) {
         const auto sound = audio.subspan(std::size_t(group.start), std::size_t(group.end - group.start));
-        const std::string text = detokenize(transcribeOverlapping(sound));
+        const std::string text = detokenize(transcribeOverlapping(sound, answers));
         const auto words = platform::text::trimmed(text, platform::text::Space::blanksAndBreaks);
         if (!words.empty()) texts.emplace_back(words);
     }
+    requireNumbers(answers);
     return platform::text::joined(texts, " ");
 }
 
@@ -147,21 +157,24 @@ std::string CanaryManager::transcribe(const platform::Path& file, const VadManag
     return transcribe(AudioConverter().resampleAudioFile(file), vad, segmentation);
 }
 
-CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float> audio) const {
+CanaryManager::Tokens CanaryManager::transcribeOverlapping(std::span<const float> audio,
+                                                           AnswerCheck& answers) const {
     const std::int64_t count = std::ssize(audio);
     Tokens tokens;
     for (std::int64_t start = 0;; start += maxSamples - chunkOverlapSamples) {
         const std::int64_t length = std::min(maxSamples, count - start);
         tokens = mergeTokenStreams(
-            tokens, transcribeWindow(audio.subspan(std::size_t(start), std::size_t(length))), 32, 4);
+            tokens, transcribeWindow(audio.subspan(std::size_t(start), std::size_t(length)), answers), 32, 4);
         if (start + length == count) return tokens;
     }
 }
 
-CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> audio) const {
+CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> audio,
+                                                      AnswerCheck& answers) const {
     platform::checkCancellation();
     const MLMultiArray signal({1, maxSamples}, MLMultiArrayDataType::float32);
     std::ranges::copy(audio, signal.data<float>());
+    platform::cleanSamples({signal.data<float>(), audio.size()});
     const auto heard = models_.preprocessor.prediction(platform::MLDictionaryFeatureProvider(
         {{"audio_signal", signal},
          {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(audio.size())})}}));
@@ -178,11 +191,11 @@ CanaryManager::Tokens CanaryManager::transcribeWindow(std::span<const float> aud
         valid && valid->count() > 0 ? std::int64_t(valid->toInts().front()) : encoderFrames;
     const MLMultiArray mask({1, encoderFrames}, MLMultiArrayDataType::float32);
     std::fill_n(mask.data<float>(), std::clamp<std::int64_t>(validFrames, 1, encoderFrames), 1.0f);
-    return greedyDecode(frameMajor(*frames), mask);
+    return greedyDecode(frameMajor(*frames), mask, answers);
 }
 
-CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings,
-                                                  const MLMultiArray& mask) const {
+CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings, const MLMultiArray& mask,
+                                                  AnswerCheck& answers) const {
     const std::int64_t capacity = capacityOf(models_.decoder), promptLength = std::ssize(prompt_);
     Tokens tokens;
     if (promptLength >= capacity) return tokens;
@@ -200,9 +213,11 @@ CanaryManager::Tokens CanaryManager::greedyDecode(const MLMultiArray& embeddings
         const MLMultiArray states =
             SpeechFrames::output(models_.decoder, inputs, "decoder", "Canary decoder");
         hidden.copyFrom(SpeechFrames::part(states, position - 1, 1));
-        const int token = int(platform::indexOfGreatest(
+        const std::vector<float> scores =
             SpeechFrames::output(models_.projection, {{"hidden", hidden}}, "logits", "Canary projection")
-                .toFloats()));
+                .toFloats();
+        if (!answers.add(scores)) break;
+        const int token = int(platform::indexOfGreatest(scores));
         if (token == eosId) break;
         tokens.push_back(token);
         ids.data<std::int32_t>()[position] = token;

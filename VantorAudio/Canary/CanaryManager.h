@@ -14,6 +14,7 @@
 
 namespace vantor {
 
+class AnswerCheck;
 class VadManager;
 
 struct CanaryModels {
@@ -81,9 +82,10 @@ public:
 
 private:
     using Tokens = std::vector<int>;
-    Tokens transcribeWindow(std::span<const float> audio) const;
-    Tokens transcribeOverlapping(std::span<const float> audio) const;
-    Tokens greedyDecode(const platform::MLMultiArray& embeddings, const platform::MLMultiArray& mask) const;
+    Tokens transcribeWindow(std::span<const float> audio, AnswerCheck& answers) const;
+    Tokens transcribeOverlapping(std::span<const float> audio, AnswerCheck& answers) const;
+    Tokens greedyDecode(const platform::MLMultiArray& embeddings, const platform::MLMultiArray& mask,
+                        AnswerCheck& answers) const;
     std::string detokenize(const Tokens& tokens) const;
 
     const CanaryModels models_;

@@ -5,7 +5,7 @@
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Recognition/SequenceMatcher.h"
 
 #include <fmt/format.h>
@@ -31,6 +31,11 @@ constexpr std::int64_t promptLength = std::tuple_size_v<Prompt>;
 const AppLogger& pipelineLogger() {
     static const AppLogger instance("CoherePipeline");
     return instance;
+}
+
+void requireNumbers(const AnswerCheck& answers) {
+    answers.require("Cohere decoder", "tokens", pipelineLogger(),
+                    [](const std::string& message) { return CohereAsrError(Case::decodingFailed, message); });
 }
 
 /// Lets the first `open` places be attended to.
@@ -98,11 +103,10 @@ std::string CoherePipeline::convertTokensToText(std::span<const int> ids, const 
     return std::string(platform::text::trimmed(text, platform::text::Space::blanks));
 }
 
-CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden,
-                                                                 std::int64_t validFrames,
-                                                                 std::int64_t stepBudget,
-                                                                 const LoadedModels& models,
-                                                                 const Options& options) {
+CoherePipeline::DecodeOutput
+CoherePipeline::decodeCacheExternal(const MLMultiArray& hidden, std::int64_t validFrames,
+                                    std::int64_t stepBudget, const LoadedModels& models,
+                                    const Options& options, AnswerCheck& answers) {
     const std::int64_t slots = models.cacheLength, steps = std::min(slots, promptLength + stepBudget - 1);
     const MLMultiArrayDataType type = models.cacheDataType;
     const bool isStatic = usesStaticSelfMask(models.decoderVariant);
@@ -134,6 +138,7 @@ CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiAr
             token = prompt[std::size_t(step + 1)];
         } else {
             std::vector<float> scores = logits->toFloats();
+            if (!answers.add(scores)) return {std::move(output.tokens), false};
             applyRepetitionPenalty(scores, history, options.repetitionPenalty);
             // The ban needs the token just fed, or no loop of two or more tokens would ever be seen.
             history.push_back(token);
@@ -159,7 +164,8 @@ CoherePipeline::DecodeOutput CoherePipeline::decodeCacheExternal(const MLMultiAr
 CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const float> audio,
                                                               const LoadedModels& models,
                                                               const Options& options,
-                                                              TranscriptionResult& result) const {
+                                                              TranscriptionResult& result,
+                                                              AnswerCheck& answers) const {
     const auto features = CohereMelSpectrogram::padOrTruncate(mel_.compute(audio), melFrames);
     if (features.validFrames < 1)
         throw CohereAsrError(Case::invalidInput, "Audio too short to extract mel features");
@@ -184,7 +190,7 @@ CoherePipeline::DecodeOutput CoherePipeline::transcribeWindow(std::span<const fl
     const std::int64_t mostTokens = std::max<std::int64_t>(0, models.cacheLength - promptLength + 1),
                        budget =
                            std::clamp<std::int64_t>(options.maxNewTokens.value_or(mostTokens), 0, mostTokens);
-    DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options);
+    DecodeOutput output = decodeCacheExternal(*hidden, validFrames, budget, models, options, answers);
     result.encoderSeconds += decoderStart - encoderStart;
     result.decoderSeconds += steadySeconds() - decoderStart;
     if (output.hitCap) {
@@ -202,7 +208,9 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribe(std::span<const f
                                                                const Options& options) const {
     const double start = steadySeconds();
     TranscriptionResult result;
-    result.tokenIds = transcribeWindow(audio, models, options, result).tokens;
+    AnswerCheck answers;
+    result.tokenIds = transcribeWindow(audio, models, options, result, answers).tokens;
+    requireNumbers(answers);
     result.text = convertTokensToText(result.tokenIds, models.vocabulary);
     result.totalSeconds = steadySeconds() - start;
     return result;
@@ -214,11 +222,12 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<con
     const double began = steadySeconds();
     const std::int64_t count = std::ssize(audio);
     TranscriptionResult result;
+    AnswerCheck answers;
     for (std::int64_t start = 0, index = 0;; start += chunkHopSamples, ++index) {
         const std::int64_t end = std::min(count, start + maxSamples);
         const double encoderBefore = result.encoderSeconds, decoderBefore = result.decoderSeconds;
         const DecodeOutput output = transcribeWindow(
-            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, result);
+            audio.subspan(std::size_t(start), std::size_t(end - start)), models, options, result, answers);
         pipelineLogger().debug(fmt::format(
             "Window {} [{}s, {}s): {} tokens, encoder {:.2f}s, decoder {:.2f}s{}", index, start / sampleRate,
             end / sampleRate, output.tokens.size(), result.encoderSeconds - encoderBefore,
@@ -226,6 +235,7 @@ CoherePipeline::TranscriptionResult CoherePipeline::transcribeLong(std::span<con
         result.tokenIds = mergeTokenStreams(result.tokenIds, output.tokens, 48, 4);
         if (end == count) break;
     }
+    requireNumbers(answers);
     result.text = convertTokensToText(result.tokenIds, models.vocabulary);
     result.totalSeconds = steadySeconds() - began;
     return result;

@@ -14,6 +14,8 @@
 
 namespace vantor {
 
+class AnswerCheck;
+
 /// Writes down speech in 14 languages, 16 kHz mono, of any length with `transcribeLong`. It keeps nothing
 /// between calls; any thread. Throws CohereAsrError, MLModelError and CancellationError.
 class CoherePipeline {
@@ -82,10 +84,11 @@ private:
     };
     /// Adds the window's times and caps to `result`.
     DecodeOutput transcribeWindow(std::span<const float> audio, const LoadedModels& models,
-                                  const Options& options, TranscriptionResult& result) const;
+                                  const Options& options, TranscriptionResult& result,
+                                  AnswerCheck& answers) const;
     static DecodeOutput decodeCacheExternal(const platform::MLMultiArray& hidden, std::int64_t validFrames,
                                             std::int64_t stepBudget, const LoadedModels& models,
-                                            const Options& options);
+                                            const Options& options, AnswerCheck& answers);
 
     const CohereMelSpectrogram mel_;
 };

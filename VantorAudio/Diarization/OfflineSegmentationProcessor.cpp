@@ -7,7 +7,7 @@
 #include "VantorAudio/Diarization/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/OfflineDiarizerConfig.h"
 #include "VantorAudio/Diarization/ProfileLog.h"
-#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 #include "VantorAudio/Foundation/VDSPOperations.h"
 
@@ -44,11 +44,7 @@ public:
     explicit Diagnostics(float speechThreshold) : speechThreshold_(speechThreshold) {}
 
     void add(std::span<const float> logProbs, std::size_t winner) {
-        ++frames_;
-        if (std::any_of(logProbs.begin(), logProbs.end(), [](float value) { return std::isnan(value); })) {
-            ++brokenFrames_;
-            return;
-        }
+        if (!answers_.add(logProbs)) return;
         const float silence = logProbs.empty() ? 0 : std::exp(logProbs[0]);
         silenceSum_ += silence;
         if (winner < powerset.size()) ++classCounts_[winner];
@@ -63,13 +59,10 @@ public:
         for (std::size_t i = 0; i < thresholds.size(); ++i) certaintyCounts_[i] += certainty >= thresholds[i];
     }
 
-    /// What the model can't tell must not pass for silence.
     void requireNumbers() const {
-        if (brokenFrames_ == 0) return;
-        const std::string message =
-            fmt::format("Segmentation model returned no numbers for {} of {} frames", brokenFrames_, frames_);
-        if (brokenFrames_ == frames_) throw OfflineDiarizationError(Case::processingFailed, message);
-        logger().warning(message);
+        answers_.require("Segmentation model", "frames", logger(), [](const std::string& message) {
+            return OfflineDiarizationError(Case::processingFailed, message);
+        });
     }
 
     void log(double frameDuration) const {
@@ -81,10 +74,10 @@ public:
                                        speech, total, double(speech) / double(total),
                                        silenceSum_ / double(total)));
         }
-        if (frames_ > 0)
+        if (answers_.count() > 0)
             logger().debug(
                 fmt::format("Segmentation mask speech frames = {} / {} (ratio={:.3f}, speechSeconds≈{:.1f}s)",
-                            speechFrames_, frames_, double(speechFrames_) / double(frames_),
+                            speechFrames_, answers_.count(), double(speechFrames_) / double(answers_.count()),
                             frameDuration * double(speechFrames_)));
         if (speakerFrames_ == 0) return;
         const auto count = double(speakerFrames_);
@@ -104,7 +97,8 @@ private:
     static constexpr std::array<float, 9> thresholds{0.5f,  0.7f,  0.8f,   0.9f,  0.95f,
                                                      0.98f, 0.99f, 0.995f, 0.999f};
     float speechThreshold_;
-    std::int64_t frames_ = 0, brokenFrames_ = 0, speechFrames_ = 0, speakerFrames_ = 0;
+    AnswerCheck answers_;
+    std::int64_t speechFrames_ = 0, speakerFrames_ = 0;
     std::array<std::int64_t, powerset.size()> classCounts_{};
     std::array<std::int64_t, thresholds.size()> certaintyCounts_{};
     double silenceSum_ = 0, certaintySum_ = 0, speakerSilenceSum_ = 0;

@@ -1,5 +1,6 @@
 #include "VantorAudio/Enhancement/LocalVqeStream.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "VantorAudio/Enhancement/LocalVqeManager.h"
@@ -76,6 +77,8 @@ std::vector<float> LocalVqeStream::enhance(std::span<const float> mic, std::span
     return exclusively([&] {
         pendingMic_.insert(pendingMic_.end(), mic.begin(), mic.end());
         pendingReference_.insert(pendingReference_.end(), reference.begin(), reference.end());
+        platform::cleanSamples(pendingMic_);
+        platform::cleanSamples(pendingReference_);
         samplesIn_ += std::ssize(mic);
         return runCalls();
     });

@@ -1,5 +1,6 @@
 #include "VantorAudio/Foundation/AudioMelSpectrogram.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 
 #include <algorithm>
@@ -99,8 +100,11 @@ platform::Matrix<float> AudioMelSpectrogram::compute(std::span<const float> audi
     platform::Matrix<float> mel(std::size_t(settings_.nMels), std::size_t(frames));
     for (std::int64_t t = 0; t < frames; ++t) {
         std::fill(frame_.begin(), frame_.end(), 0.0f);
-        for (std::int64_t k = 0; k < std::min(window, samples - t * hop); ++k)
-            frame_[std::size_t(k)] = audio[std::size_t(t * hop + k)] * settings_.window[std::size_t(k)];
+        const auto heard =
+            audio.subspan(std::size_t(t * hop), std::size_t(std::min(window, samples - t * hop)));
+        std::ranges::copy(heard, frame_.begin());
+        platform::cleanSamples(std::span(frame_).first(heard.size()));
+        for (std::size_t k = 0; k < heard.size(); ++k) frame_[k] *= settings_.window[k];
         analyseFrame(mel.values().data() + t, std::size_t(frames));
     }
     return mel;
@@ -133,9 +137,12 @@ AudioMelSpectrogram::Flat AudioMelSpectrogram::computeFrames(std::span<const flo
     if (frames <= 0 || audio.empty()) return {std::vector<float>(filters)};
 
     std::vector<float> emphasised(audio.begin(), audio.end());
+    platform::cleanSamples(emphasised);
+    platform::cleanSamples({&lastAudioSample, 1});
     if (s.preemph != 0) {
+        for (std::size_t i = emphasised.size() - 1; i > 0; --i)
+            emphasised[i] -= s.preemph * emphasised[i - 1];
         emphasised[0] -= s.preemph * lastAudioSample;
-        for (std::size_t i = 1; i < emphasised.size(); ++i) emphasised[i] -= s.preemph * audio[i - 1];
     }
 
     Flat result;

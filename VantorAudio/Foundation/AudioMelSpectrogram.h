@@ -11,7 +11,8 @@
 namespace vantor {
 
 /// The loudness of sound by pitch and time, as logarithms on the mel scale: what diarizers and recognisers
-/// listen to. Their models depend on these exact numbers. Holds scratch memory: one thread at a time.
+/// listen to. Their models depend on these exact numbers. What is no sound in the samples counts as silence.
+/// Holds scratch memory: one thread at a time.
 class AudioMelSpectrogram {
 public:
     enum class LogFloorMode {

@@ -157,9 +157,7 @@ void AudioStream::append(std::span<const float> samples, std::optional<double> e
         }
     }
     const std::int64_t added = makeRoom(count, capacity, keep);
-    const auto place = buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0);
-    std::copy(samples.end() - added, samples.end(), place);
-    platform::cleanSamples({place, std::size_t(added)});
+    std::copy(samples.end() - added, samples.end(), buffer_.begin() + std::max<std::int64_t>(writeIndex_, 0));
     writeIndex_ += added;
 }
 

@@ -1,7 +1,7 @@
 #include "VantorAudio/Paraformer/ParaformerManager.h"
 
 #include "Platform/Compute/VectorMath.h"
-#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/Paraformer/ParaformerCif.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -17,6 +17,15 @@ namespace vantor {
 using namespace ParaformerConfig;
 using platform::MLMultiArray;
 using platform::MLMultiArrayDataType;
+
+namespace {
+
+const AppLogger& logger() {
+    static const AppLogger instance("ParaformerManager");
+    return instance;
+}
+
+} // namespace
 
 ParaformerCif::Fired ParaformerCif::integrateAndFireWithFireFrames(std::span<const float> encRows,
                                                                    std::span<const float> alphas) {
@@ -52,8 +61,7 @@ ParaformerManager::Heard ParaformerManager::hear(std::span<const float> audio) c
         SpeechFrames::features(models_.preprocessor, audio, featureDim, "Paraformer");
     const std::int64_t all = features.shape()[1], frames = std::min(all, decoderEncFrames);
     if (all > frames)
-        AppLogger("ParaformerManager")
-            .warning(fmt::format("audio too long ({} frames); truncating to {}", all, frames));
+        logger().warning(fmt::format("audio too long ({} frames); truncating to {}", all, frames));
     if (frames == 0) return {};
     const MLMultiArray length = MLMultiArray::ofInts({1}, {std::int32_t(frames)});
     const MLMultiArray encoded =
@@ -68,6 +76,14 @@ ParaformerManager::Heard ParaformerManager::hear(std::span<const float> audio) c
     if (std::ssize(alphas) < frames || rows.shape()[2] != encoderDim)
         throw ASRError::processingFailed("Paraformer encoder produced misshapen frames");
     alphas.resize(std::size_t(frames));
+    AnswerCheck weights;
+    for (std::size_t frame = 0; frame < alphas.size(); ++frame) {
+        if (weights.add(std::span(alphas).subspan(frame, 1))) continue;
+        // One frame would spoil all that follows it, and all that the decoder compares it with.
+        alphas[frame] = 0;
+        std::fill_n(rows.data<float>() + std::int64_t(frame) * encoderDim, encoderDim, 0.0f);
+    }
+    weights.require("Paraformer CifAlphas", "frames", logger(), ASRError::processingFailed);
 
     const ParaformerCif::Fired fired = ParaformerCif::integrateAndFireWithFireFrames(
         {rows.data<float>(), std::size_t(frames * encoderDim)}, alphas);
@@ -82,6 +98,7 @@ ParaformerManager::Heard ParaformerManager::hear(std::span<const float> audio) c
                               {"ac", embeds},
                               {"tn", MLMultiArray::ofInts({1}, {std::int32_t(tokens)})}},
                              "logits", "Paraformer decoder");
+    LogitsArgmax::requireNumbers(logits, tokens, "Paraformer decoder");
     Heard heard{LogitsArgmax::argmaxPerFrame(SpeechFrames::part(logits, 0, tokens), tokens),
                 std::move(alphas)};
     std::erase_if(heard.tokens, [](int id) { return id == blankId || id == sosId || id == eosId; });

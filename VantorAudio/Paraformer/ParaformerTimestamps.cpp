@@ -1,9 +1,11 @@
 #include "VantorAudio/Paraformer/ParaformerTimestamps.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 #include "VantorAudio/Paraformer/ParaformerModels.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <optional>
@@ -27,7 +29,9 @@ std::vector<float> smoothedEnergy(std::span<const float> audio) {
     std::vector<float> energy;
     if (audio.size() <= energyFrame) return energy;
     for (std::size_t start = 0; start + energyFrame <= audio.size(); start += energyFrame) {
-        const auto frame = audio.subspan(start, energyFrame);
+        std::array<float, energyFrame> frame;
+        std::copy_n(audio.begin() + std::ptrdiff_t(start), energyFrame, frame.begin());
+        platform::cleanSamples(frame);
         energy.push_back(std::sqrt(platform::dotProduct(frame, frame) / energyFrame));
     }
     if (energy.size() <= 3) return energy;

@@ -2,6 +2,8 @@
 
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Models/MLModelError.h"
+#include "VantorAudio/Foundation/AnswerCheck.h"
+#include "VantorAudio/Recognition/ASRError.h"
 
 #include <algorithm>
 #include <functional>
@@ -46,6 +48,13 @@ std::vector<std::vector<float>> LogitsArgmax::leadingRows(const MLMultiArray& lo
     std::vector<std::vector<float>> rows;
     forRows(logits, count, [&](std::span<const float> row) { rows.emplace_back(row.begin(), row.end()); });
     return rows;
+}
+
+void LogitsArgmax::requireNumbers(const MLMultiArray& logits, std::int64_t frames,
+                                  const std::string& network) {
+    AnswerCheck answers;
+    forRows(logits, frames, [&](std::span<const float> row) { answers.add(row); });
+    answers.require(network, "frames", AppLogger("ASR"), ASRError::processingFailed);
 }
 
 } // namespace vantor

@@ -1,5 +1,7 @@
 #include "VantorAudio/Recognition/SpeechFrames.h"
 
+#include "Platform/Audio/SampleConverter.h"
+#include "Platform/Compute/VectorMath.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
 #include <algorithm>
@@ -42,8 +44,10 @@ std::int64_t SpeechFrames::fittingLength(std::span<const std::int64_t> lengths, 
 MLMultiArray SpeechFrames::waveform(std::span<const float> audio) {
     constexpr float sampleScale = 32768;
     MLMultiArray samples({1, std::ssize(audio)}, MLMultiArrayDataType::float32);
-    std::transform(audio.begin(), audio.end(), samples.data<float>(),
-                   [](float sample) { return sample * sampleScale; });
+    const std::span values(samples.data<float>(), audio.size());
+    std::ranges::copy(audio, values.begin());
+    platform::cleanSamples(values);
+    platform::scale(values, sampleScale);
     return samples;
 }
 

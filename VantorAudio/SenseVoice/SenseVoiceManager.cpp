@@ -126,6 +126,7 @@ SenseVoiceTranscription SenseVoiceManager::transcribeDetailed(std::span<const fl
 
     const auto rows = LogitsArgmax::leadingRows(logits, numQueryTokens);
     const std::int64_t heard = std::min(logits.shape()[1], frames + numQueryTokens);
+    LogitsArgmax::requireNumbers(logits, heard, "SenseVoice encoder");
     const std::string raw =
         ctcGreedyDecode(SpeechFrames::part(logits, 0, heard), models_.vocabulary, blankId);
     SenseVoiceTranscription result{withoutTags(raw), std::nullopt, tagsOf(raw), {}};

@@ -1,7 +1,7 @@
 #include "VantorAudio/Speakers/CampPlusEmbedder.h"
 
 #include "Platform/Compute/VectorMath.h"
-#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -67,6 +67,9 @@ std::vector<float> CampPlusEmbedder::embed(std::span<const float> audio) const {
     removeMean(features);
     std::vector<float> embedding =
         SpeechFrames::output(models_.model, {{"feats", features}}, "embedding", "CAM++").toFloats();
+    AnswerCheck answer;
+    answer.add(embedding);
+    answer.require("CAM++", "embeddings", AppLogger(family.loggerCategory), ASRError::processingFailed);
     platform::scale(embedding, 1 / std::max(std::sqrt(platform::dotProduct(embedding, embedding)), 1e-9f));
     return embedding;
 }

@@ -1,8 +1,10 @@
 #include "VantorAudio/Vocabulary/CtcKeywordSpotter.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Characters.h"
+#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -137,18 +139,21 @@ void CtcKeywordSpotter::applyLogSoftmax(CtcLogProbs& logits, int blankId, float 
 
 CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOf(std::span<const float> audio) const {
     LogProbs result;
+    AnswerCheck answers;
     for (std::size_t start = 0; start < audio.size(); start += maxModelSamples - chunkOverlapSamples) {
         platform::checkCancellation();
         const std::size_t count = std::min(maxModelSamples, audio.size() - start);
         LogProbs window = logProbsOfWindow(audio.subspan(start, count));
         if (start == 0) result.frameDuration = window.frameDuration;
         if (!(result.frameDuration > 0)) return {};
+        for (const std::vector<float>& row : window.rows) answers.add(row);
         // Counted from the beginning each time: windows aren't a whole number of frames apart.
         const double firstRow = std::round(double(start) / ASRConstants::sampleRate / result.frameDuration);
         stitch(result.rows, std::move(window.rows),
                std::size_t(std::max(0.0, double(result.rows.size()) - firstRow)));
         if (start + count == audio.size()) break;
     }
+    answers.require("CTC encoder", "frames", AppLogger("CtcKeywordSpotter"), ASRError::processingFailed);
     return result;
 }
 
@@ -160,6 +165,7 @@ CtcKeywordSpotter::LogProbs CtcKeywordSpotter::logProbsOfWindow(std::span<const 
                                       : MLMultiArray::Shape{std::int64_t(maxModelSamples)},
                              MLMultiArrayDataType::float32);
     std::ranges::copy(window, audio.data<float>());
+    platform::cleanSamples({audio.data<float>(), window.size()});
     const auto features = melSpectrogram_.prediction(platform::MLDictionaryFeatureProvider(
         {{"audio", audio}, {"audio_length", MLMultiArray::ofInts({1}, {std::int32_t(window.size())})}}));
 

@@ -1,7 +1,7 @@
 #include "VantorAudio/VoiceActivity/FsmnVadManager.h"
 
 #include "Platform/Tasks/Cancellation.h"
-#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AnswerCheck.h"
 #include "VantorAudio/Foundation/AudioConverter.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
 #include "VantorAudio/Recognition/ASRError.h"
@@ -72,6 +72,10 @@ std::vector<float> FsmnVadManager::silenceProbabilities(std::span<const float> a
         if (next <= start) throw ASRError::processingFailed("FSMN-VAD preprocessor produced too few frames");
         start = next;
     }
+    AnswerCheck answers;
+    for (const float& score : silence) answers.add({&score, 1});
+    answers.require("FSMN-VAD scorer", "frames", AppLogger(family.loggerCategory),
+                    ASRError::processingFailed);
     return silence;
 }
 

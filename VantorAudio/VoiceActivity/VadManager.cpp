@@ -1,5 +1,6 @@
 #include "VantorAudio/VoiceActivity/VadManager.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/System/Date.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Forms.h"
@@ -101,6 +102,7 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
     const double begin = platform::clocks::steadySeconds();
     std::vector<float> chunk(given.begin(),
                              given.begin() + std::min<std::int64_t>(std::ssize(given), chunkSize));
+    platform::cleanSamples(chunk);
     chunk.resize(chunkSize, chunk.empty() ? 0 : chunk.back());
 
     MLArrayCache& arrays = sharedMLArrayCache();
@@ -118,6 +120,8 @@ VadResult VadManager::processChunk(std::span<const float> given, const VadState&
         const auto outputs = model_.prediction(platform::MLDictionaryFeatureProvider(
             {{"audio_input", *audio}, {"hidden_state", *hidden}, {"cell_state", *cell}}));
         result.probability = output(*outputs, "vad_output", "VAD output", 1)[0];
+        if (std::isnan(result.probability))
+            throw VadError(VadError::Case::modelProcessingFailed, "vad_output is no number");
         result.outputState.hiddenState =
             output(*outputs, "new_hidden_state", "new hidden state output", stateLength);
         result.outputState.cellState =

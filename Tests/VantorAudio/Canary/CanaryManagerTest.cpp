@@ -29,8 +29,10 @@ Tokenizer tokenizer(const std::string& vocabulary) {
     return Tokenizer(folder / "vocab.json");
 }
 
+constexpr float loudness = 1.0f / (1 << 14); ///< of a sample for each one before it
+
 /// Canary's networks. Each sample holds its own number, so a window is known by its first one; what the
-/// decoder says of it stands in `answers`.
+/// decoder says of it stands in `answers`, with -1 where it gives no numbers.
 class ScriptedCanary {
 public:
     std::map<std::int64_t, std::vector<int>> answers;
@@ -40,38 +42,41 @@ public:
 
     CanaryModels models() {
         using scripted::int32;
-        return {
-            scripted::model({{"audio_signal", {{1, 240'000}}}, {"audio_length", {{1}, int32}}},
-                            [this](const scripted::Given& input) -> scripted::Answer {
-                                const Array sound = input.at("audio_signal");
-                                const int length = int(input.at("audio_length")[0]);
-                                windows.emplace_back(length ? std::int64_t(sound[0]) : -1, length);
-                                EXPECT_TRUE(length == 240'000 || sound[length] == 0);
-                                const Array features({1, 128, 1501}, scripted::float32);
-                                features.set(0, sound[0]);
-                                return {{"processed", features},
-                                        {"processed_length", Array::ofInts({1}, {length / 160})}};
-                            }),
-            scripted::model(
-                {{"features", {{1, 128, 1501}}}, {"features_length", {{1}, int32}}},
-                [this](const scripted::Given& input) -> scripted::Answer {
-                    EXPECT_EQ(input.at("features_length")[0], windows.back().second / 160);
-                    const Array frames({1, 1024, 188}, scripted::float16);
-                    frames.set({0, 3, 5}, 7);
-                    return {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {validFrames})}};
-                }),
-            scripted::model({{"input_ids", {{1, capacity}, int32}},
-                             {"decoder_mask", {{1, capacity}}},
-                             {"encoder_embeddings", {{1, 188, 1024}}},
-                             {"encoder_mask", {{1, 188}}}},
-                            [this](const scripted::Given& input) -> scripted::Answer {
-                                return {{"decoder", hiddenStates(input)}};
-                            }),
-            scripted::model({{"hidden", {{1, 1024}}}},
-                            [](const scripted::Given& input) -> scripted::Answer {
-                                return {{"logits", scripted::scores({int(input.at("hidden")[9])}, 16'384)}};
-                            }),
-            tokenizer(R"({"20": "<|en|>", "21": "▁Hello", "22": "▁there", "23": ".", "24": "▁"})")};
+        return {scripted::model({{"audio_signal", {{1, 240'000}}}, {"audio_length", {{1}, int32}}},
+                                [this](const scripted::Given& input) -> scripted::Answer {
+                                    const Array sound = input.at("audio_signal");
+                                    const int length = int(input.at("audio_length")[0]);
+                                    windows.emplace_back(length ? std::int64_t(sound[0] / loudness) : -1,
+                                                         length);
+                                    EXPECT_TRUE(length == 240'000 || sound[length] == 0);
+                                    const Array features({1, 128, 1501}, scripted::float32);
+                                    features.set(0, sound[0]);
+                                    return {{"processed", features},
+                                            {"processed_length", Array::ofInts({1}, {length / 160})}};
+                                }),
+                scripted::model(
+                    {{"features", {{1, 128, 1501}}}, {"features_length", {{1}, int32}}},
+                    [this](const scripted::Given& input) -> scripted::Answer {
+                        EXPECT_EQ(input.at("features_length")[0], windows.back().second / 160);
+                        const Array frames({1, 1024, 188}, scripted::float16);
+                        frames.set({0, 3, 5}, 7);
+                        return {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {validFrames})}};
+                    }),
+                scripted::model({{"input_ids", {{1, capacity}, int32}},
+                                 {"decoder_mask", {{1, capacity}}},
+                                 {"encoder_embeddings", {{1, 188, 1024}}},
+                                 {"encoder_mask", {{1, 188}}}},
+                                [this](const scripted::Given& input) -> scripted::Answer {
+                                    return {{"decoder", hiddenStates(input)}};
+                                }),
+                scripted::model({{"hidden", {{1, 1024}}}},
+                                [](const scripted::Given& input) -> scripted::Answer {
+                                    const int token = int(input.at("hidden")[9]);
+                                    const Array logits = scripted::scores({std::max(token, 0)}, 16'384);
+                                    if (token < 0) logits.fill(NAN);
+                                    return {{"logits", logits}};
+                                }),
+                tokenizer(R"({"20": "<|en|>", "21": "▁Hello", "22": "▁there", "23": ".", "24": "▁"})")};
     }
 
 private:
@@ -97,7 +102,7 @@ private:
 
 std::vector<float> numbered(std::size_t count) {
     std::vector<float> samples(count);
-    std::iota(samples.begin(), samples.end(), 0.0f);
+    for (std::size_t i = 0; i < count; ++i) samples[i] = float(i) * loudness;
     return samples;
 }
 
@@ -135,6 +140,20 @@ TEST(CanaryManagerTest, WritesDownOneWindow) {
     EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(numbered(9)), "....");
     canary.capacity = 10;
     EXPECT_EQ(CanaryManager(canary.models(), englishPrompt).transcribe(numbered(9)), "");
+}
+
+TEST(CanaryManagerTest, WhatIsNoNumberPassesForNoWord) {
+    ScriptedCanary canary;
+    canary.answers = {{0, {21, 22}}, {192'000, {-1}}};
+    const auto transcribe = [&](std::size_t count) {
+        std::vector<float> sound = numbered(count);
+        sound[0] = NAN;
+        return CanaryManager(canary.models(), englishPrompt).transcribe(sound);
+    };
+    EXPECT_EQ(transcribe(300'000), "Hello there");
+    canary.answers[0] = {-1};
+    EXPECT_THAT(failure([&] { transcribe(300'000); }),
+                testing::EndsWith("Canary projection returned no numbers for 2 of 2 tokens"));
 }
 
 TEST(CanaryManagerTest, LongSoundIsHeardInWindowsThatOverlap) {

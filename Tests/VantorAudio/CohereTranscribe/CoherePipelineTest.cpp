@@ -29,7 +29,7 @@ std::vector<float> noise(std::size_t count) {
 }
 
 /// Cohere's networks. The decoder writes the tokens of `answers`, one list a window, or else the same two for
-/// ever.
+/// ever; -1 stands for no numbers.
 class ScriptedCohere {
 public:
     std::vector<std::vector<int>> answers;
@@ -77,7 +77,7 @@ private:
         int next = said % 2 ? 6 : 5;
         if (window < answers.size()) next = said < answers[window].size() ? answers[window][said] : 3;
         const Array logits({1, 1, 20}, scripted::float16);
-        logits.set(next, 4);
+        logits.set(std::max(next, 0), next < 0 ? NAN : 4);
         logits.set(8, 1);
         scripted::Answer answer{{"logits", logits}};
         for (const auto& [name, array] : input)
@@ -151,6 +151,9 @@ TEST(CoherePipelineTest, WritesUntilTheEndOrTheLimit) {
     ScriptedCohere cohere;
     EXPECT_EQ(failure([&] { pipeline.transcribe(noise(159), cohere.models(), polish); }),
               "Invalid input: Audio too short to extract mel features");
+    cohere.answers = {{-1}};
+    EXPECT_THAT(failure([&] { pipeline.transcribe(noise(80'000), cohere.models(), polish); }),
+                testing::EndsWith("Cohere decoder returned no numbers for 1 of 1 tokens"));
     EXPECT_EQ(CoherePipeline::convertTokensToText(std::vector<int>{5, 6}, cohere.models().vocabulary),
               "caf\uFFFD");
 }

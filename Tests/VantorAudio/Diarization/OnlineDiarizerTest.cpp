@@ -183,6 +183,8 @@ TEST(CampPlusEmbedder, ListensToWhatDiffersFromTheMean) {
     EXPECT_EQ(CampPlusEmbedder::cosine({}, embedding), 0);
     EXPECT_THROW(CampPlusEmbedder({front(features), network("other")}).embed(sound), ASRError);
     EXPECT_THROW(CampPlusEmbedder({front(zeros({2, 2})), network("embedding")}).embed(sound), ASRError);
+    const auto broken = MLMultiArray::ofFloats({1, 2, 2}, {1, NAN, 7, 18});
+    EXPECT_THROW(CampPlusEmbedder({front(broken), network("embedding")}).embed(sound), ASRError);
 }
 
 TEST(CampPlusModels, AreThereOnlyWhenTheyAreWhole) {

@@ -5,7 +5,6 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
-#include <numeric>
 
 using namespace vantor;
 using scripted::Array;
@@ -37,9 +36,11 @@ struct Echoless {
     }
 };
 
+constexpr float step = 1.0f / 128;
+
 std::vector<float> ramp(std::size_t count) {
     std::vector<float> samples(count);
-    std::iota(samples.begin(), samples.end(), 1.0f);
+    for (std::size_t i = 0; i < count; ++i) samples[i] = float(i + 1) * step;
     return samples;
 }
 
@@ -50,7 +51,8 @@ TEST(LocalVqeTest, WhatComesOutLinesUpWithWhatWentIn) {
         const LocalVqeManager enhancer({.chunk = chunk}, network.model(samples));
         for (const std::size_t count : {0, 1, 255, 1000, 5000})
             EXPECT_EQ(enhancer.process(ramp(count)), ramp(count)) << samples << " " << count;
-        EXPECT_EQ(enhancer.process(ramp(3), std::vector<float>{0, 1, 2}), (std::vector<float>{1, 1, 1}));
+        EXPECT_EQ(enhancer.process(ramp(3), std::vector<float>{0, step, 2 * step}),
+                  std::vector<float>(3, step));
     }
     LocalVqeStream stream(network.model(256), 256);
     const std::vector<float> sound = ramp(1000), silence(1000);
@@ -58,6 +60,14 @@ TEST(LocalVqeTest, WhatComesOutLinesUpWithWhatWentIn) {
     EXPECT_THAT(stream.flush(), SizeIs(488));
     EXPECT_THAT(stream.flush(), IsEmpty());
     EXPECT_THROW(stream.enhance(sound, {}), LocalVqeError);
+
+    std::vector<float> mic = sound, played = silence, expected = sound;
+    mic[3] = NAN;
+    played[700] = INFINITY;
+    expected[3] = 0;
+    EXPECT_EQ(
+        LocalVqeManager({.chunk = LocalVqeChunk::realtime16ms}, network.model(256)).process(mic, played),
+        expected);
     EXPECT_THROW(LocalVqeStream(network.model(512), 256), LocalVqeError);
 }
 

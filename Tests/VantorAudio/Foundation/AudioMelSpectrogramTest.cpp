@@ -79,6 +79,18 @@ TEST(AudioMelSpectrogram, ChunksContinueTheStream) {
     for (std::size_t i = 0; i < 128; ++i) EXPECT_NEAR(frameOf(whole, 15)[i], frameOf(second, 5)[i], 1e-4);
 }
 
+TEST(AudioMelSpectrogram, OneBrokenSampleSpoilsNothing) {
+    AudioMelSpectrogram mel;
+    std::vector<float> sound = tone(3200), broken = sound;
+    for (const auto& [place, heard, given] :
+         {std::tuple(100, 0.0f, NAN), {1000, 50.0f, 1e30f}, {3199, 0.0f, -INFINITY}}) {
+        sound[std::size_t(place)] = heard;
+        broken[std::size_t(place)] = given;
+    }
+    EXPECT_EQ(mel.computeFlat(broken, NAN).mel, mel.computeFlat(sound).mel);
+    EXPECT_THAT(mel.compute(broken).values(), testing::ElementsAreArray(mel.compute(sound).values()));
+}
+
 TEST(AudioMelSpectrogram, TheSimpleFormHasNeitherPaddingNorEmphasis) {
     AudioMelSpectrogram plain({.preemph = 0});
     const auto sound = tone(512);

@@ -8,6 +8,8 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 
 using namespace vantor;
 using scripted::Array;
@@ -21,6 +23,7 @@ struct ScriptedParaformer {
     float alpha = 0.25f;
     std::vector<int> tokens = {};
     std::vector<int> heard = {}; ///< frames and tokens that the decoder was given
+    std::optional<std::int64_t> brokenFrame = {};
 
     ParaformerManager manager() {
         using scripted::int32;
@@ -33,7 +36,7 @@ struct ScriptedParaformer {
                                  return {{"features", features}};
                              }),
              scripted::model({{"speech", {{1, -1, 560}}}, {"speech_lengths", {{1}, int32}}},
-                             [](const scripted::Given& input) -> scripted::Answer {
+                             [this](const scripted::Given& input) -> scripted::Answer {
                                  const Array speech = input.at("speech");
                                  const auto bucket = speech.shape()[1],
                                             length = std::int64_t(input.at("speech_lengths")[0]);
@@ -44,12 +47,14 @@ struct ScriptedParaformer {
                                  EXPECT_TRUE((length == bucket || speech[{0, length, 0}] == 0));
                                  const Array rows({1, bucket, 512}, scripted::float16);
                                  rows.fill(2);
+                                 if (brokenFrame) rows.set({0, *brokenFrame, 7}, NAN);
                                  return {{"enc_out", rows}};
                              }),
              scripted::model({{"enc_out", {{1, -1, 512}, scripted::float16}}},
                              [this](const scripted::Given& input) -> scripted::Answer {
                                  const Array alphas({1, input.at("enc_out").shape()[1]}, scripted::float32);
                                  alphas.fill(alpha);
+                                 if (brokenFrame) alphas.set({0, *brokenFrame}, NAN);
                                  return {{"alphas", alphas}};
                              }),
              scripted::model({{"enc", {{1, 512, 512}}},
@@ -59,6 +64,8 @@ struct ScriptedParaformer {
                              [this](const scripted::Given& input) -> scripted::Answer {
                                  const int frames = int(input.at("elen")[0]), count = int(input.at("tn")[0]);
                                  heard = {frames, count};
+                                 for (const char* name : {"enc", "ac"})
+                                     EXPECT_THAT(input.at(name).toFloats(), testing::Each(testing::Ge(0)));
                                  EXPECT_EQ((input.at("enc")[{0, frames - 1, 511}]), 2);
                                  EXPECT_TRUE((frames == 512 || input.at("enc")[{0, frames, 0}] == 0));
                                  EXPECT_NEAR((input.at("ac")[{0, 0, 511}]), 2, 1e-5);
@@ -99,6 +106,10 @@ TEST(ParaformerTest, WritesDownAllTokensAtOnce) {
     ScriptedParaformer paraformer{.tokens = {1, 3, 4, 5, 0, 8, 6, 2}};
     EXPECT_EQ(paraformer.manager().transcribe(sound(32)), "ab@@ cd");
     EXPECT_THAT(paraformer.heard, ElementsAre(32, 8));
+    paraformer.brokenFrame = 5;
+    EXPECT_EQ(paraformer.manager().transcribe(sound(32)), "ab@@ cd");
+    EXPECT_THAT(paraformer.heard, ElementsAre(32, 8));
+    paraformer.brokenFrame.reset();
     const struct {
         std::size_t frames;
         float alpha;
@@ -111,6 +122,9 @@ TEST(ParaformerTest, WritesDownAllTokensAtOnce) {
         EXPECT_EQ(paraformer.heard, heard);
     }
     EXPECT_THAT(paraformer.manager().transcribeWithTimestamps(sound(0)), IsEmpty());
+    paraformer.alpha = NAN;
+    EXPECT_THAT(test::failure<ASRError>([&] { paraformer.manager().transcribe(sound(32)); }),
+                testing::EndsWith("Paraformer CifAlphas returned no numbers for 32 of 32 frames"));
 }
 
 TEST(ParaformerTest, TellsWhenTokensWereSaid) {

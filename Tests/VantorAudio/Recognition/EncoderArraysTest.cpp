@@ -4,9 +4,12 @@
 #include "VantorAudio/Recognition/EncoderCacheManager.h"
 #include "VantorAudio/Recognition/EncoderFrameView.h"
 #include "VantorAudio/Recognition/LogitsArgmax.h"
+#include "VantorAudio/Recognition/SpeechFrames.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <cmath>
 
 using namespace vantor;
 using platform::MLMultiArray;
@@ -35,6 +38,21 @@ std::string failure(const std::function<void()>& operation) {
 }
 
 } // namespace
+
+TEST(SpeechFrames, SoundIsAsLoudAs16BitNumbers) {
+    EXPECT_THAT(SpeechFrames::waveform(std::vector{0.5f, NAN, -1.0f, INFINITY, 1e30f}).toFloats(),
+                ElementsAre(16'384, 0, -32'768, 0, 50 * 32'768));
+}
+
+TEST(LogitsArgmax, WhatANetworkCantTellIsNoSilence) {
+    const auto check = [](const std::vector<float>& scores) {
+        return failure([&] {
+            LogitsArgmax::requireNumbers(MLMultiArray::ofFloats({1, 3, 2}, scores), 2, "Encoder");
+        });
+    };
+    EXPECT_EQ(check({1, NAN, NAN, NAN, 1, 2}), "Encoder returned no numbers for 2 of 2 frames");
+    EXPECT_EQ(check({1, NAN, -INFINITY, 2, NAN, NAN}), "");
+}
 
 TEST(EncoderFrameView, ReadsEitherLayout) {
     const MLMultiArray hiddenFirst = MLMultiArray::ofFloats({1, 2, 3}, {1, 2, 3, 10, 20, 30});

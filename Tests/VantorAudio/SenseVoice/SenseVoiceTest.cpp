@@ -1,4 +1,5 @@
 #include "Tests/VantorAudio/ScriptedModel.h"
+#include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/SenseVoice/SenseVoiceManager.h"
 
 #include <gmock/gmock.h>
@@ -26,6 +27,7 @@ struct ScriptedSenseVoice {
     std::vector<int> best;
     std::vector<std::int64_t> accepted = {300, 100, 300};
     std::vector<std::int64_t> given = {}; ///< frames and their true number
+    bool isBroken = false;
 
     SenseVoiceManager manager() {
         using scripted::int32;
@@ -41,7 +43,9 @@ struct ScriptedSenseVoice {
                 EXPECT_TRUE((given[0] == given[1] || speech[{0, given[1], 0}] == 0));
                 EXPECT_EQ(input.at("language")[0], 0);
                 EXPECT_EQ(input.at("textnorm")[0], 15);
-                return {{"ctc_logits", scripted::scores(best, 40)}};
+                const Array scores = scripted::scores(best, 40);
+                if (isBroken) scores.fill(NAN);
+                return {{"ctc_logits", scores}};
             });
         platform::MLModelDescription description = scripted::description(ports);
         for (const std::int64_t frames : accepted)
@@ -97,6 +101,8 @@ TEST(SenseVoiceTest, WritesDownTextAndTags) {
     voice.best = {10, 31};
     EXPECT_EQ(voice.manager().transcribeDetailed(sound(6)).emotion(), std::nullopt);
     EXPECT_EQ(voice.manager().transcribe(std::vector<float>()), "");
+    voice.isBroken = true;
+    EXPECT_THROW(voice.manager().transcribe(sound(6)), ASRError);
 }
 
 TEST(SenseVoiceTest, GivesTheEncoderOnlyLengthsThatItTakes) {

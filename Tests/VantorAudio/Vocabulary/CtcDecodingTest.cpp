@@ -145,6 +145,9 @@ TEST_F(CtcKeywordSpotterTest, LongSoundIsHeardInWindows) {
         EXPECT_EQ(int(result.logProbs.size()), rows);
         for (const auto& row : result.logProbs) ASSERT_NEAR(row[1], std::log(1 / 3.f), 1e-5);
     }
+    heads.fill(NAN);
+    EXPECT_THROW(spot(16'000), ASRError);
+    heads.fill(0);
     // Ten minutes are as long in frames as in samples.
     EXPECT_NEAR(double(spot(9'600'000).logProbs.size()), 600 / (15 / 188.), 1);
 }

@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+
 using namespace vantor;
 using scripted::Array;
 using testing::ElementsAre;
@@ -12,7 +14,7 @@ using testing::ElementsAre;
 namespace {
 
 /// One feature frame for each 10 ms, which holds its first sample; the scorer calls what is quiet silence.
-FsmnVadManager quietIsSilence(std::int64_t missingFrames = 0) {
+FsmnVadManager quietIsSilence(std::int64_t missingFrames = 0, float silence = 0.9f) {
     return FsmnVadManager(
         {scripted::model({{"waveform", {{1, -1}}}},
                          [=](const scripted::Given& input) -> scripted::Answer {
@@ -24,13 +26,13 @@ FsmnVadManager quietIsSilence(std::int64_t missingFrames = 0) {
                                  features.data<float>()[i * 400] = sound.data<float>()[i * 160];
                              return {{"features", features}};
                          }),
-         scripted::model({{"feats", {{1, -1, 400}}}}, [](const scripted::Given& input) -> scripted::Answer {
+         scripted::model({{"feats", {{1, -1, 400}}}}, [=](const scripted::Given& input) -> scripted::Answer {
              const Array features = input.at("feats");
              const std::int64_t frames = features.shape()[1];
              EXPECT_TRUE(frames == 512 || frames == 1024 || frames == 2048 || frames == 3072) << frames;
              const Array scores({1, frames, 3}, scripted::float32);
              for (std::int64_t i = 0; i < frames; ++i)
-                 scores.data<float>()[i * 3] = features.data<float>()[i * 400] > 3000 ? 0.1f : 0.9f;
+                 scores.data<float>()[i * 3] = features.data<float>()[i * 400] > 3000 ? 0.1f : silence;
              return {{"scores", scores}};
          })});
 }
@@ -62,6 +64,10 @@ TEST(FsmnVadManagerTest, HearsALongRecordingAsOne) {
     EXPECT_THAT(quietIsSilence().detect(std::vector<float>(100)), testing::IsEmpty());
     // A front end that hardly moves on would never come to the end.
     EXPECT_THROW(quietIsSilence(3050).detect(sound), ASRError);
+
+    // What the network can't tell is no silence, but a few frames don't matter.
+    EXPECT_THROW(quietIsSilence(0, NAN).detect(std::vector<float>(16'000)), ASRError);
+    EXPECT_THAT(quietIsSilence(0, NAN).detect(sound), testing::SizeIs(1));
 }
 
 } // namespace

@@ -10,6 +10,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+
 using namespace vantor;
 using platform::Path;
 using testing::ElementsAre;
@@ -28,14 +30,14 @@ std::vector<float> speechBut(int windows, std::vector<int> silent) {
     return probabilities;
 }
 
-/// A detector whose answers are the loudness of what it hears.
-VadManager loudness() {
+/// A detector whose answers are the loudness of what it hears, so many times.
+VadManager loudness(float factor = 1) {
     return {
         {},
         scripted::model(
             {{"audio_input", {{1, 4160}}}, {"hidden_state", {{1, 128}}}, {"cell_state", {{1, 128}}}},
-            [](const scripted::Given& input) -> scripted::Answer {
-                const float last = float(input.at("audio_input")[4159]);
+            [=](const scripted::Given& input) -> scripted::Answer {
+                const float last = float(input.at("audio_input")[4159]) * factor;
                 return {{"vad_output", scripted::Array::ofFloats({1, 1}, {last})},
                         {"new_hidden_state", input.at("hidden_state")},
                         {"new_cell_state", input.at("cell_state")}};
@@ -67,6 +69,10 @@ TEST(VadManagerTest, HearsWhoSpeaksInRecordings) {
             EXPECT_NEAR(found[i].startTime, *(*segments[i].array())[0].number(), 0.001) << name;
             EXPECT_NEAR(found[i].endTime, *(*segments[i].array())[1].number(), 0.001) << name;
         }
+
+        std::vector<float> broken = sound;
+        broken[100] = NAN;
+        EXPECT_NEAR(detector.process(broken).back().probability, results.back().probability, 0.01) << name;
     }
 }
 
@@ -117,6 +123,7 @@ TEST(VadManagerTest, ANetworkThatSaysNothingIsAnError) {
     EXPECT_THAT(
         [&] { detector.processChunk({}); },
         testing::ThrowsMessage<VadError>("Model processing failed: Model processing failed: No VAD output"));
+    EXPECT_THROW(loudness(NAN).processChunk({}), VadError);
 }
 
 } // namespace

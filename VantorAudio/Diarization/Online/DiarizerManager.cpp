@@ -1,6 +1,5 @@
 #include "VantorAudio/Diarization/Online/DiarizerManager.h"
 
-#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/Models/ArrayConstraint.h"
 #include "Platform/System/Date.h"
@@ -62,13 +61,6 @@ ChunkEmbedding chunkEmbedding(const LocalSpeaker& speaker, const Matrix<float>& 
             start + double(end) * frameStep,
             speaker.embedding,
             {}};
-}
-
-/// A copy that the networks can listen to.
-std::vector<float> cleaned(std::span<const float> samples) {
-    std::vector<float> copy(samples.begin(), samples.end());
-    platform::cleanSamples(copy);
-    return copy;
 }
 
 /// Into how many frames the model divides a chunk. One that takes several chunks at once leaves that open
@@ -182,7 +174,7 @@ DiarizerManager::Chunk DiarizerManager::process(std::span<const float> samples, 
     Chunk chunk;
     const double begin = steadySeconds();
     // The last chunk ends with silence: repeated, its sound wouldn't fit the frames.
-    std::vector<float> whole = cleaned(samples);
+    std::vector<float> whole(samples.begin(), samples.end());
     whole.resize(std::size_t(std::round(config_.chunkDuration)) * modelSampleRate);
     const Matrix<float> segments = SegmentationProcessor::getSegments(whole, models_->segmentationModel,
                                                                       EmbeddingExtractor::windowLength)
@@ -226,7 +218,7 @@ std::vector<float> DiarizerManager::extractSpeakerEmbedding(std::span<const floa
     const Matrix<float> everything(1, frameCount(models_->segmentationModel), 1);
     constexpr float minActivity = 10;
     const auto heard = samples.first(std::min(samples.size(), std::size_t(EmbeddingExtractor::windowLength)));
-    return embeddingExtractor_->getEmbeddings(cleaned(heard), everything, minActivity).at(0);
+    return embeddingExtractor_->getEmbeddings(heard, everything, minActivity).at(0);
 }
 
 } // namespace vantor

@@ -1,5 +1,6 @@
 #include "VantorAudio/Diarization/Online/EmbeddingExtractor.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 #include "VantorAudio/Diarization/DiarizerConfig.h"
 #include "VantorAudio/Foundation/ANEMemory.h"
@@ -41,8 +42,9 @@ std::vector<std::vector<float>> EmbeddingExtractor::getEmbeddings(std::span<cons
                                                                   float minActivityThreshold) const {
     std::vector<std::vector<float>> embeddings(masks.rows(), std::vector<float>(embeddingSize));
     const std::size_t frames = masks.columns();
-    const MLMultiArray waveform =
-        firstRow(repeated(audio, audio.size(), std::size_t(windowLength)), windowLength);
+    std::vector<float> sound = repeated(audio, audio.size(), std::size_t(windowLength));
+    platform::cleanSamples(sound);
+    const MLMultiArray waveform = firstRow(sound, windowLength);
     // The frames that the sound itself covers: their mask is repeated with it.
     const std::size_t heardFrames =
         std::min(frames, (frames * std::min(audio.size(), std::size_t(windowLength)) + windowLength / 2) /

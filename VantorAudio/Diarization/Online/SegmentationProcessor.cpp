@@ -1,5 +1,6 @@
 #include "VantorAudio/Diarization/Online/SegmentationProcessor.h"
 
+#include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
 #include "VantorAudio/Diarization/DiarizerConfig.h"
 #include "VantorAudio/Foundation/ANEMemory.h"
@@ -25,6 +26,7 @@ Result getSegments(std::span<const float> audioChunk, const platform::MLModel& s
     const auto audio = ANEMemoryUtils::createAlignedArray({1, 1, chunkSize}, // silent
                                                           platform::MLMultiArrayDataType::float32);
     ANEMemoryUtils::optimizedCopy(audioChunk, audio);
+    platform::cleanSamples({audio.data<float>(), std::size_t(audio.count())});
     Result result;
     result.featureProvider = segmentationModel.prediction(ZeroCopyFeatureProvider({{"audio", audio}}));
     const auto scores = result.featureProvider->multiArray("segments");

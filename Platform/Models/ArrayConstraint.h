@@ -2,6 +2,8 @@
 
 #include "Platform/Models/MLModelDescription.h"
 
+#include <algorithm>
+
 namespace platform {
 
 /// What a model says of the array with that name among its inputs or outputs. Null when it has none, or
@@ -12,6 +14,17 @@ arrayConstraint(const std::map<std::string, MLFeatureDescription>& features, con
     return feature == features.end() || !feature->second.multiArrayConstraint
                ? nullptr
                : &*feature->second.multiArrayConstraint;
+}
+
+/// Whether an array of that shape passes as the input.
+inline bool allows(const MLMultiArrayConstraint& constraint, const std::vector<std::int64_t>& shape) {
+    if (shape == constraint.shape) return true;
+    if (!constraint.enumeratedShapes.empty())
+        return std::ranges::find(constraint.enumeratedShapes, shape) != constraint.enumeratedShapes.end();
+    return !constraint.sizeRanges.empty() &&
+           std::ranges::equal(shape, constraint.sizeRanges, [](std::int64_t size, const auto& range) {
+               return size >= range.lowerBound && (range.upperBound < 0 || size <= range.upperBound);
+           });
 }
 
 } // namespace platform

@@ -10,6 +10,7 @@
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/EncoderCacheManager.h"
+#include "VantorAudio/Recognition/ModelInputs.h"
 
 #include <fmt/format.h>
 
@@ -31,31 +32,43 @@ const AppLogger& logger() {
 
 constexpr RnntDecoder::Settings decoderSettings{
     .blankId = 1026, .maxSymbolsPerFrame = 2, .endOfUtteranceId = 1024, .layers = 1};
+const MLMultiArray::Shape channelCache{17, 1, 70, 512}, timeCache{17, 1, 512, 8};
 
 } // namespace
 
 StreamingEouModels StreamingEouModels::load(const Path& folder,
-                                            const platform::MLModelConfiguration& configuration) {
+                                            const platform::MLModelConfiguration& configuration,
+                                            StreamingChunkSize chunkSize) {
     logger().info("Loading CoreML models from " + folder.string() + "...");
     const auto model = [&](const char* name) { return platform::MLModel(folder / name, configuration); };
     StreamingEouModels models{
         model(names::encoderFile), {model(names::decoderFile), model(names::jointFile)}, {}};
     models.vocabulary = Tokenizer(folder / names::vocab).vocabulary();
-    if (platform::environment::get("VANTOR_EOU_FUSED") != "1") return models;
     const char* const fused = "decoder_joint_decision_fused.mlmodelc";
-    if (platform::files::exists(folder / fused)) {
+    const bool wantsFused = platform::environment::get("VANTOR_EOU_FUSED") == "1";
+    if (wantsFused && platform::files::exists(folder / fused)) {
         models.decoder.fused = model(fused);
         logger().info("VANTOR_EOU_FUSED=1: using fused decoder+joint_decision (1 dispatch per RNNT step)");
-    } else {
+    } else if (wantsFused) {
         logger().warning(
             fmt::format("VANTOR_EOU_FUSED=1 set but {} not found in {}; using reference decoder+joint path",
                         fused, folder.string()));
     }
+
+    const StreamingChunkGeometry shape = geometry(chunkSize);
+    for (const auto& [input, size] : {std::pair("audio_signal", MLMultiArray::Shape{1, 128, shape.melFrames}),
+                                      {"pre_cache", {1, 128, shape.preCacheSize}},
+                                      {"cache_last_channel", channelCache},
+                                      {"cache_last_time", timeCache}})
+        requireInput(models.encoder, names::encoderFile, input, size);
+    RnntDecoder::requireFitting(models.decoder, decoderSettings,
+                                {names::decoderFile, names::jointFile, fused}, models.encoder,
+                                "encoded_output");
     return models;
 }
 
 StreamingEouAsrManager::StreamingEouAsrManager(const Settings& settings)
-    : geometry_(geometry(settings.chunkSize)),
+    : chunkSize_(settings.chunkSize),
       debugFeatures_(settings.debugFeatures),
       eouDebounceMs_(settings.eouDebounceMs),
       configuration_(settings.configuration) {
@@ -70,38 +83,41 @@ std::string StreamingEouAsrManager::displayName() const {
 void StreamingEouAsrManager::loadModels(const std::optional<Path>& directory,
                                         const std::optional<platform::MLModelConfiguration>& configuration,
                                         const ProgressHandler& progressHandler) {
-    const OperationGate::Turn turn(gate_);
-    if (configuration) configuration_ = *configuration;
     const Path standard = MLModelConfigurationUtils::defaultModelsDirectory() / "parakeet-eou-streaming";
-    begin(ModelHub::loadWithRecovery({.repo = geometry_.repo,
-                                      .directory = directory.value_or(standard),
-                                      .progressHandler = progressHandler},
-                                     names::requiredModels(), [&](const Path& folder) {
-                                         return StreamingEouModels::load(folder, configuration_);
-                                     }));
+    replaceModels([&] {
+        if (configuration) configuration_ = *configuration;
+        return ModelHub::loadWithRecovery(
+            {.repo = geometry_.repo,
+             .directory = directory.value_or(standard),
+             .progressHandler = progressHandler},
+            names::requiredModels(),
+            [&](const Path& folder) { return StreamingEouModels::load(folder, configuration_, chunkSize_); });
+    });
 }
 
 void StreamingEouAsrManager::loadModelsFrom(const Path& folder) {
-    const OperationGate::Turn turn(gate_);
-    begin(StreamingEouModels::load(folder, configuration_));
+    replaceModels([&] { return StreamingEouModels::load(folder, configuration_, chunkSize_); });
 }
 
 void StreamingEouAsrManager::loadModels(StreamingEouModels models) {
-    const OperationGate::Turn turn(gate_);
-    begin(std::move(models));
+    replaceModels([&] { return std::move(models); });
 }
 
-void StreamingEouAsrManager::begin(StreamingEouModels models) {
-    const RnntDecoder decoder(std::move(models.decoder), decoderSettings);
-    loaded_.emplace(Loaded{std::move(models.encoder), decoder, std::move(models.vocabulary),
-                           initialEncoderState(), decoder.initialState()});
-    audio_.clear();
+void StreamingEouAsrManager::replaceModels(const std::function<StreamingEouModels()>& load) {
+    const auto prepare = [&] {
+        StreamingEouModels models = load();
+        const RnntDecoder decoder(std::move(models.decoder), decoderSettings);
+        return std::make_unique<Loaded>(Loaded{std::move(models.encoder), decoder,
+                                               std::move(models.vocabulary), initialEncoderState(),
+                                               decoder.initialState()});
+    };
+    replace(loaded_, prepare, [&](Loaded&) { audio_.clear(); });
     logger().info("Models loaded successfully.");
 }
 
 StreamingEouAsrManager::EncoderState StreamingEouAsrManager::initialEncoderState() const {
     auto caches = EncoderCacheManager::createInitialCaches(
-        {.channelShape = {17, 1, 70, 512}, .timeShape = {17, 1, 512, 8}, .lenShape = {1}});
+        {.channelShape = channelCache, .timeShape = timeCache, .lenShape = {1}});
     return {
         EncoderCacheManager::createZeroArray({1, 128, geometry_.preCacheSize}, MLMultiArrayDataType::float32),
         std::move(caches.channel), std::move(caches.time), std::move(caches.len)};

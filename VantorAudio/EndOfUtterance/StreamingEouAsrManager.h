@@ -12,6 +12,7 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -25,9 +26,11 @@ struct StreamingEouModels {
     TokenPieces vocabulary;
 
     /// The environment variable VANTOR_EOU_FUSED=1 asks for the fused decoder, if the folder has one. Throws
-    /// platform::MLModelError, platform::FileError and platform::JsonError.
+    /// AsrModelsError for those of another build, platform::MLModelError, platform::FileError and
+    /// platform::JsonError.
     static StreamingEouModels load(const platform::Path& folder,
-                                   const platform::MLModelConfiguration& configuration);
+                                   const platform::MLModelConfiguration& configuration,
+                                   StreamingChunkSize chunkSize);
 };
 
 /// A small live recogniser that also tells when the speaker has finished an utterance:
@@ -89,7 +92,6 @@ private:
     void resetStream() override;
     void unload() override;
 
-    void begin(StreamingEouModels models);
     bool confirmsEndOfUtterance(bool hasTokens, bool reported);
 
     /// What the encoder hands on to the next window.
@@ -104,14 +106,17 @@ private:
         RnntDecoder::State decoderState;
     };
     EncoderState initialEncoderState() const;
+    void replaceModels(const std::function<StreamingEouModels()>& load);
 
-    const StreamingChunkGeometry geometry_;
+    const StreamingChunkSize chunkSize_;
+    const StreamingChunkGeometry geometry_ = geometry(chunkSize_);
     const bool debugFeatures_;
     std::atomic<int> eouDebounceMs_;
 
+    platform::MLModelConfiguration configuration_; ///< for one load at a time
+
     // Under the gate.
-    platform::MLModelConfiguration configuration_;
-    std::optional<Loaded> loaded_;
+    std::unique_ptr<Loaded> loaded_;
     AudioMelSpectrogram melProcessor_;
     std::string text_;
     std::int64_t processedChunks_ = 0;

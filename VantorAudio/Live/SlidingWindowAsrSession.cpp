@@ -1,8 +1,11 @@
 #include "VantorAudio/Live/SlidingWindowAsrSession.h"
 
+#include "Platform/Text/Forms.h"
+
 #include <fmt/format.h>
 
 #include <exception>
+#include <tuple>
 #include <utility>
 
 namespace vantor {
@@ -20,55 +23,83 @@ typename Map::mapped_type find(const Map& map, AudioSource source) {
 SlidingWindowAsrSession::SlidingWindowAsrSession() { logger_.info("Created new SlidingWindowAsrSession"); }
 
 void SlidingWindowAsrSession::loadModels() {
-    const OperationGate::Turn turn(gate_);
-    if (loadedModels_)
+    if (loadedModels())
         logger_.info("Models already loaded, skipping initialization");
     else
         ensureModels();
 }
 
 void SlidingWindowAsrSession::loadModels(AsrModels models) {
-    const OperationGate::Turn turn(gate_);
+    std::lock_guard lock(mutex_);
     loadedModels_ = std::move(models);
 }
 
-void SlidingWindowAsrSession::ensureModels() {
-    if (loadedModels_) return;
+std::optional<AsrModels> SlidingWindowAsrSession::loadedModels() const {
+    std::lock_guard lock(mutex_);
+    return loadedModels_;
+}
+
+AsrModels SlidingWindowAsrSession::ensureModels() {
+    if (auto present = loadedModels()) return *std::move(present);
+    const Interruption::Scope scope(making_);
+    const OperationGate::Turn turn(modelsGate_);
+    if (auto present = loadedModels()) return *std::move(present);
     logger_.info("Loading ASR models for session...");
-    loadedModels_ = AsrModels::downloadAndLoad({});
+    AsrModels models = AsrModels::downloadAndLoad({});
+    std::lock_guard lock(mutex_);
+    platform::checkCancellation(); // a cleanup leaves nothing behind
     logger_.info("ASR models loaded successfully");
+    if (!loadedModels_) loadedModels_ = std::move(models);
+    return *loadedModels_;
+}
+
+/// `make` is called without holding up anybody but those who want the same.
+template<class Recognizer, class Make>
+std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrMake(BySource<Recognizer>& recognizers,
+                                                                Gates& gates, AudioSource source,
+                                                                const std::string& kind, const Make& make) {
+    const Interruption::Scope scope(making_);
+    OperationGate& gate = [&]() -> OperationGate& {
+        std::lock_guard lock(mutex_);
+        return gates[source];
+    }();
+    const OperationGate::Turn turn(gate);
+    const auto present = [&] {
+        std::lock_guard lock(mutex_);
+        return find(recognizers, source);
+    }();
+    if (present) {
+        logger_.warning(fmt::format("{0} already exists for source: {1}. Returning existing {2}.", kind,
+                                    description(source), platform::text::lowercased(kind)));
+        return present;
+    }
+    std::shared_ptr<Recognizer> made = make();
+    std::lock_guard lock(mutex_);
+    platform::checkCancellation(); // a cleanup leaves nothing behind
+    return recognizers[source] = std::move(made);
 }
 
 std::shared_ptr<SlidingWindowAsrManager>
 SlidingWindowAsrSession::createStream(AudioSource source, const SlidingWindowAsrConfig& config) {
-    const OperationGate::Turn turn(gate_);
-    if (auto stream = getStream(source)) {
-        logger_.warning(fmt::format("Stream already exists for source: {}. Returning existing stream.",
-                                    description(source)));
+    return findOrMake(streams_, streamGates_, source, "Stream", [&] {
+        const AsrModels models = ensureModels();
+        logger_.info(fmt::format("Creating new stream for source: {}", description(source)));
+        auto stream = std::make_shared<SlidingWindowAsrManager>(config);
+        stream->loadModels(models);
+        stream->startStreaming(source);
         return stream;
-    }
-    ensureModels();
-    logger_.info(fmt::format("Creating new stream for source: {}", description(source)));
-    auto stream = std::make_shared<SlidingWindowAsrManager>(config);
-    stream->loadModels(*loadedModels_);
-    stream->startStreaming(source);
-    std::lock_guard lock(mutex_);
-    return streams_[source] = std::move(stream);
+    });
 }
 
 std::shared_ptr<StreamingAsrManager>
 SlidingWindowAsrSession::createEngine(const StreamingModelVariant& variant, AudioSource source) {
-    const OperationGate::Turn turn(gate_);
-    if (auto engine = getEngine(source)) {
-        logger_.warning(fmt::format("Engine already exists for source: {}. Returning existing engine.",
-                                    description(source)));
+    return findOrMake(engines_, engineGates_, source, "Engine", [&] {
+        logger_.info(
+            fmt::format("Creating {} engine for source: {}", variant.displayName, description(source)));
+        std::shared_ptr<StreamingAsrManager> engine = variant.createManager();
+        engine->loadModels();
         return engine;
-    }
-    logger_.info(fmt::format("Creating {} engine for source: {}", variant.displayName, description(source)));
-    std::shared_ptr<StreamingAsrManager> engine = variant.createManager();
-    engine->loadModels();
-    std::lock_guard lock(mutex_);
-    return engines_[source] = std::move(engine);
+    });
 }
 
 std::shared_ptr<SlidingWindowAsrManager> SlidingWindowAsrSession::getStream(AudioSource source) const {
@@ -104,11 +135,13 @@ void SlidingWindowAsrSession::removeEngine(AudioSource source) {
 }
 
 void SlidingWindowAsrSession::cleanup() {
-    const OperationGate::UninterruptedTurn turn(gate_);
+    const platform::CancellationScope undisturbed{platform::Cancellation()};
     logger_.info("Cleaning up SlidingWindowAsrSession...");
-    const auto [streams, engines] = [&] {
+    making_.interrupt();
+    const auto [models, streams, engines] = [&] {
         std::lock_guard lock(mutex_);
-        return std::pair(std::exchange(streams_, {}), std::exchange(engines_, {}));
+        return std::tuple(std::exchange(loadedModels_, {}), std::exchange(streams_, {}),
+                          std::exchange(engines_, {}));
     }();
     for (const auto& [source, stream] : streams) {
         stream->cancel();
@@ -122,7 +155,6 @@ void SlidingWindowAsrSession::cleanup() {
         }
         logger_.info(fmt::format("Reset engine for source: {}", description(source)));
     }
-    loadedModels_.reset();
     logger_.info("SlidingWindowAsrSession cleanup complete");
 }
 

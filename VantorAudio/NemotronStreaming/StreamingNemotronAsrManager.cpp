@@ -9,6 +9,7 @@
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/EncoderCacheManager.h"
+#include "VantorAudio/Recognition/ModelInputs.h"
 
 #include <fmt/format.h>
 
@@ -64,6 +65,16 @@ StreamingNemotronModels StreamingNemotronModels::load(const Path& folder,
         logger().info("Loaded fused decoder_joint (B1) — merged inner-loop path enabled");
     }
     models.vocabulary = Tokenizer(folder / names::tokenizer).vocabulary();
+
+    const NemotronStreamingConfig& sizes = models.config;
+    for (const auto& [input, size] :
+         {std::pair("mel", MLMultiArray::Shape{1, sizes.melFeatures, sizes.totalMelFrames}),
+          {"cache_channel", sizes.cacheChannelShape},
+          {"cache_time", sizes.cacheTimeShape}})
+        requireInput(models.encoder, names::encoderInt8File, input, size);
+    RnntDecoder::requireFitting(models.decoder, decoderSettings(sizes),
+                                {names::decoderFile, names::jointFile, names::decoderJointFile},
+                                models.encoder, "encoded");
     return models;
 }
 
@@ -86,32 +97,34 @@ NemotronStreamingConfig StreamingNemotronAsrManager::config() const {
 void StreamingNemotronAsrManager::loadModels(
     const std::optional<Path>& directory, const std::optional<platform::MLModelConfiguration>& configuration,
     const ProgressHandler& progressHandler) {
-    const OperationGate::Turn turn(gate_);
-    if (configuration) configuration_ = *configuration;
-    ModelHub::loadWithRecovery(
-        {.repo = repo(requestedChunkSize_.value_or(NemotronChunkSize::ms2240)),
-         .directory = directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
-         .progressHandler = progressHandler},
-        {names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer},
-        [&](const Path& folder) { begin(StreamingNemotronModels::load(folder, configuration_, config_)); });
+    replaceModels([&] {
+        if (configuration) configuration_ = *configuration;
+        return ModelHub::loadWithRecovery(
+            {.repo = repo(requestedChunkSize_.value_or(NemotronChunkSize::ms2240)),
+             .directory = directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
+             .progressHandler = progressHandler},
+            {names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer},
+            [&](const Path& folder) {
+                return prepare(StreamingNemotronModels::load(folder, configuration_, config()));
+            });
+    });
 }
 
 void StreamingNemotronAsrManager::loadModelsFrom(const Path& folder) {
-    const OperationGate::Turn turn(gate_);
-    begin(StreamingNemotronModels::load(folder, configuration_, config_));
+    replaceModels([&] { return prepare(StreamingNemotronModels::load(folder, configuration_, config())); });
 }
 
 void StreamingNemotronAsrManager::loadModels(StreamingNemotronModels models) {
-    const OperationGate::Turn turn(gate_);
-    begin(std::move(models));
+    replaceModels([&] { return prepare(std::move(models)); });
 }
 
-void StreamingNemotronAsrManager::begin(StreamingNemotronModels models) {
+/// Ready to hear.
+std::unique_ptr<StreamingNemotronAsrManager::Loaded>
+StreamingNemotronAsrManager::prepare(StreamingNemotronModels models) {
     const NemotronStreamingConfig config = models.config;
     config.requireUsable();
     const RnntDecoder decoder(models.decoder, decoderSettings(config));
     State state = initialState(config, decoder);
-    if (loaded_) state.frames = loaded_->state.frames; // the text goes on, and so do its times
 
     // An encoder may load and yet give nothing but zeros.
     const MLMultiArray probe({1, config.melFeatures, config.totalMelFrames}, MLMultiArrayDataType::float32);
@@ -124,13 +137,17 @@ void StreamingNemotronAsrManager::begin(StreamingNemotronModels models) {
             "instantiate (see CoreML ANEProgramProcessRequestDirect status=0x12). This is a cold-start "
             "failure; re-download or update the encoder model.");
 
-    loaded_.emplace(
+    return std::make_unique<Loaded>(
         Loaded{std::move(models), decoder, NemotronMelExtractor(int(config.melFeatures)), std::move(state)});
-    {
+}
+
+void StreamingNemotronAsrManager::replaceModels(const std::function<std::unique_ptr<Loaded>()>& load) {
+    replace(loaded_, load, [&](Loaded& next) {
+        if (loaded_) next.state.frames = loaded_->state.frames; // the text goes on, and so do its times
         std::lock_guard lock(heardMutex_);
-        config_ = config;
-    }
-    logger().info(fmt::format("Nemotron models loaded successfully ({}ms chunks).", config.chunkMs));
+        config_ = next.models.config;
+    });
+    logger().info(fmt::format("Nemotron models loaded successfully ({}ms chunks).", config().chunkMs));
 }
 
 StreamingNemotronAsrManager::State

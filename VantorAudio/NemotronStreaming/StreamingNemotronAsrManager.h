@@ -9,6 +9,8 @@
 #include "VantorAudio/Recognition/RnntDecoder.h"
 #include "VantorAudio/Recognition/Tokenizer.h"
 
+#include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,8 +24,8 @@ struct StreamingNemotronModels {
     RnntDecoder::Networks decoder;
     TokenPieces vocabulary;
 
-    /// `config` counts where the folder has no metadata. Throws ASRError, platform::MLModelError,
-    /// platform::FileError and platform::JsonError.
+    /// `config` counts where the folder has no metadata. Throws AsrModelsError for networks of other sizes
+    /// than that says, ASRError, platform::MLModelError, platform::FileError and platform::JsonError.
     static StreamingNemotronModels load(const platform::Path& folder,
                                         const platform::MLModelConfiguration& configuration,
                                         const NemotronStreamingConfig& config = {});
@@ -82,16 +84,18 @@ private:
     void resetStream() override;
     void unload() override;
 
-    void begin(StreamingNemotronModels models);
+    static std::unique_ptr<Loaded> prepare(StreamingNemotronModels models);
+    void replaceModels(const std::function<std::unique_ptr<Loaded>()>& load);
     static State initialState(const NemotronStreamingConfig& config, const RnntDecoder& decoder);
     static platform::MLModel::Features encode(const StreamingNemotronModels& models, const State& state,
                                               const platform::MLMultiArray& mel);
 
     const std::optional<NemotronChunkSize> requestedChunkSize_;
 
+    platform::MLModelConfiguration configuration_; ///< for one load at a time
+
     // Under the gate.
-    platform::MLModelConfiguration configuration_;
-    std::optional<Loaded> loaded_;
+    std::unique_ptr<Loaded> loaded_;
     std::string text_;
 
     mutable std::mutex heardMutex_; ///< for all below

@@ -14,7 +14,13 @@ void LiveRecognizer::processBufferedAudio() {
 }
 
 void LiveRecognizer::process(const platform::AVAudioPCMBuffer& buffer) {
-    const OperationGate::Turn turn(gate_);
+    std::optional<OperationGate::Turn> turn;
+    try {
+        turn.emplace(gate_);
+    } catch (const platform::CancellationError&) {
+        if (hasModels_) audio_.append(buffer);
+        throw;
+    }
     requireLoaded();
     audio_.append(buffer);
     decodeWindows(false);
@@ -48,6 +54,7 @@ void LiveRecognizer::reset() {
 }
 
 void LiveRecognizer::cleanup() {
+    loading_.interrupt();
     const OperationGate::UninterruptedTurn turn(gate_);
     try {
         resetStream();
@@ -55,6 +62,7 @@ void LiveRecognizer::cleanup() {
         // What it couldn't make new goes now.
     }
     unload();
+    hasModels_ = false;
     audio_.clear();
     setTranscript("");
 }

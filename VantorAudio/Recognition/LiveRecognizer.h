@@ -1,13 +1,16 @@
 #pragma once
 
 #include "Platform/Models/MLFeatureProvider.h"
+#include "VantorAudio/Foundation/Interruption.h"
 #include "VantorAudio/Foundation/OperationGate.h"
 #include "VantorAudio/Recognition/LiveAudio.h"
 #include "VantorAudio/Recognition/StreamingAsrManager.h"
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -24,7 +27,7 @@ class LiveRecognizer : public StreamingAsrManager {
 public:
     void appendAudio(const platform::AVAudioPCMBuffer& buffer) final { audio_.append(buffer); }
     void processBufferedAudio() override;
-    /// Both in one.
+    /// Both in one. A cancelled one keeps the sound for the next, if there are models.
     void process(const platform::AVAudioPCMBuffer& buffer);
     /// What arrives meanwhile belongs to the next processing.
     std::string finish() override;
@@ -73,11 +76,29 @@ protected:
     /// Leaves out what the encoder remembers: arrays called "cache_…".
     void announceEncoderOutput(const platform::MLFeatureProvider& output, EncoderOutput frames) const;
 
-    OperationGate gate_; ///< for all calls that don't return at once
+    /// Calls `load`, which nobody but other loads waits for, and puts what it returns in the place of
+    /// `models` when their turn comes; until then those serve. `begin` gets the new ones first. `cleanup`
+    /// ends all of it: its caller gets CancellationError.
+    template<class Models, class Load, class Begin>
+    void replace(std::unique_ptr<Models>& models, const Load& load, const Begin& begin) {
+        const Interruption::Scope scope(loading_);
+        const OperationGate::Turn loadingTurn(loadingGate_);
+        std::unique_ptr<Models> next = load(); // then the old ones, which go last
+        const OperationGate::Turn turn(gate_);
+        begin(*next);
+        models.swap(next);
+        hasModels_ = true;
+    }
+
+    OperationGate gate_; ///< for all calls that don't return at once, but not while they load
     LiveAudio audio_;
 
 private:
     void decodeWindows(bool isFinal);
+
+    OperationGate loadingGate_;
+    Interruption loading_;
+    std::atomic<bool> hasModels_ = false;
 
     mutable std::mutex mutex_; ///< for all below
     std::string transcript_;

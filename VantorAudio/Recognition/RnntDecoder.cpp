@@ -1,7 +1,9 @@
 #include "VantorAudio/Recognition/RnntDecoder.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/EncoderFrameView.h"
+#include "VantorAudio/Recognition/ModelInputs.h"
 
 #include <algorithm>
 #include <map>
@@ -43,6 +45,25 @@ int bestToken(const MLMultiArray& scores) {
 }
 
 } // namespace
+
+void RnntDecoder::requireFitting(const Networks& networks, const Settings& settings, const Files& files,
+                                 const platform::MLModel& encoder, const std::string& frames) {
+    const Names& names = settings.names;
+    const auto* const encoded =
+        platform::arrayConstraint(encoder.modelDescription().outputDescriptionsByName, frames);
+    const auto requireFrame = [&](const platform::MLModel& model, const std::string& file) {
+        // Some encoders tell their width only with a result.
+        if (encoded && encoded->shape.size() == 3 && encoded->shape[1] > 0)
+            requireInput(model, file, names.encoderStep, {1, encoded->shape[1], 1});
+    };
+    const MLMultiArray::Shape memory{settings.layers, 1, settings.hiddenSize};
+    requireInput(networks.decoder, files.decoder, "h_in", memory);
+    requireInput(networks.joint, files.joint, names.decoderStep, {1, settings.hiddenSize, 1});
+    requireFrame(networks.joint, files.joint);
+    if (!networks.fused) return;
+    requireInput(*networks.fused, files.fused, "h_in", memory);
+    requireFrame(*networks.fused, files.fused);
+}
 
 RnntDecoder::State RnntDecoder::initialState() const {
     const MLMultiArray::Shape shape{settings_.layers, 1, settings_.hiddenSize};

@@ -54,6 +54,14 @@ public:
         Names names = {};
         Failures failures = {};
     };
+    /// The networks' files, for messages.
+    struct Files {
+        std::string decoder, joint, fused = {};
+    };
+    /// Refuses networks that can't work with each other or with these settings, as `requireInput` does.
+    /// `frames` is what the encoder calls its output.
+    static void requireFitting(const Networks& networks, const Settings& settings, const Files& files,
+                               const platform::MLModel& encoder, const std::string& frames);
     RnntDecoder(Networks networks, const Settings& settings)
         : networks_(std::move(networks)), settings_(settings) {}
 

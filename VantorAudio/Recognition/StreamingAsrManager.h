@@ -14,6 +14,7 @@ namespace vantor {
 ///
 /// Any thread may call it. `appendAudio`, `getPartialTranscript` and `setPartialTranscriptCallback` return at
 /// once, also while another call decodes and from within the callback; the other calls wait for each other.
+/// But nobody waits for models that are being loaded: the old ones serve until the new ones are whole.
 class StreamingAsrManager {
 public:
     using PartialTranscriptCallback = std::function<void(const std::string& text)>;
@@ -33,7 +34,7 @@ public:
     virtual std::string finish() = 0;
     /// Begins a new stream with the same models.
     virtual void reset() = 0;
-    /// Lets go of the models and everything else. Never throws.
+    /// Lets go of the models and everything else, and ends `loadModels` with CancellationError. Never throws.
     virtual void cleanup() = 0;
 
     /// Gets the text so far each time it has changed, on the thread that decodes. Takes the place of the

@@ -13,6 +13,7 @@
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
+#include "VantorAudio/Recognition/ModelInputs.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -64,14 +65,6 @@ std::vector<ModelSpec> modelsOf(const AsrModels::Options& options, MLComputeUnit
     models.push_back({"Decoder", version.decoderFile, units});
     models.push_back({"Joint", version.jointFile, units});
     return models;
-}
-
-void requireInput(const MLModel& model, const std::string& file, const std::string& name,
-                  const platform::MLMultiArray::Shape& shape) {
-    const auto* const input =
-        platform::arrayConstraint(model.modelDescription().inputDescriptionsByName, name);
-    if (!input || (input->shape != shape && input->sizeRanges.empty() && input->enumeratedShapes.empty()))
-        throw AsrModelsError::loadingFailed(fmt::format("{} has no input {} of shape {}", file, name, shape));
 }
 
 /// Everything but the vocabulary and what a set may lack, checked against what the decoder will ask for.

@@ -32,9 +32,8 @@ std::string StreamingUnifiedAsrManager::displayName() const {
     return fmt::format("{} ({}ms)", config().family.displayName(), config().latencyMs());
 }
 
-void StreamingUnifiedAsrManager::begin(UnifiedModels models) {
-    engine_.emplace(std::move(models), config(), config().windowSamples());
-    decoderState_ = engine_->decoder().initialState();
+void StreamingUnifiedAsrManager::begin(const UnifiedEngine& engine) {
+    decoderState_ = engine.decoder().initialState();
     logger_.info(
         fmt::format("{} models loaded (latency {}ms).", config().family.displayName(), config().latencyMs()));
 }

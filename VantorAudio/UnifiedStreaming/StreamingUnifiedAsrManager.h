@@ -33,7 +33,7 @@ private:
     void windowsDecoded(bool isFinal) override;
     void resetStream() override;
     void unload() override;
-    void begin(UnifiedModels models) override;
+    void begin(const UnifiedEngine& engine) override;
     void boostingChanged() override;
 
     Announcement decodePlanned(const std::vector<float>& samples);

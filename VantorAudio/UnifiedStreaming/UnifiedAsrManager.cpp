@@ -17,8 +17,7 @@ std::string UnifiedAsrManager::displayName() const {
     return config().family.displayName() + " (offline 15s batch)";
 }
 
-void UnifiedAsrManager::begin(UnifiedModels models) {
-    engine_.emplace(std::move(models), config(), config().sampleRate * 15);
+void UnifiedAsrManager::begin(const UnifiedEngine&) {
     logger_.info(config().family.displayName() + " offline models loaded (15 s window, 2 s overlap).");
 }
 

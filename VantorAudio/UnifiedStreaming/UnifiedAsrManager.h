@@ -46,7 +46,7 @@ private:
     Announcement decode(const Window&, std::vector<float>) override { return {}; }
     void resetStream() override {}
     void unload() override;
-    void begin(UnifiedModels models) override;
+    void begin(const UnifiedEngine& engine) override;
 
     ASRResult transcribeAll(std::span<const float> samples);
     HeardTokens hear(std::span<const float> samples);

@@ -5,6 +5,7 @@
 #include "VantorAudio/Foundation/VDSPOperations.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/ModelInputs.h"
 
 #include <algorithm>
 #include <map>
@@ -41,6 +42,10 @@ std::string UnifiedModels::Source::encoderFile() const {
                      : config.family.streamingEncoderFile(precision, config.contextSuffix());
 }
 
+std::int64_t UnifiedModels::Source::windowSamples() const {
+    return isOffline ? config.sampleRate * 15 : config.windowSamples();
+}
+
 UnifiedModels UnifiedModels::load(const Path& folder, const Source& source, const AppLogger& logger) {
     const UnifiedModelFamily& family = source.config.family;
     const bool isInt8 = source.precision == UnifiedEncoderPrecision::int8;
@@ -66,15 +71,22 @@ UnifiedModels UnifiedModels::load(const Path& folder, const Source& source, cons
             throw;
         }
     }();
-    return {encoder,
-            {MLModel(folder / family.decoderFile(), processorOnly),
-             MLModel(folder / family.jointDecisionFile(), processorOnly)},
-            Tokenizer(folder / vocabularyFile).vocabulary()};
+    UnifiedModels models{encoder,
+                         {MLModel(folder / family.decoderFile(), processorOnly),
+                          MLModel(folder / family.jointDecisionFile(), processorOnly)},
+                         Tokenizer(folder / vocabularyFile).vocabulary()};
+    requireInput(encoder, source.encoderFile(), "mel",
+                 {1, source.config.melFeatures, source.windowSamples() / hopLength + 1});
+    if (family.language) requireInput(encoder, source.encoderFile(), "prompt_id", {1});
+    RnntDecoder::requireFitting(models.decoder, decoderSettings(source.config),
+                                {family.decoderFile(), family.jointDecisionFile()}, encoder, "encoder");
+    return models;
 }
 
 UnifiedModels UnifiedModels::downloadAndLoad(const std::optional<Path>& directory, const Source& source,
                                              const ProgressHandler& progressHandler,
                                              const AppLogger& logger) {
+    decoderSettings(source.config); // other files are no help against settings that can't be
     const UnifiedModelFamily& family = source.config.family;
     ModelHub::Request request{.repo = family.repo(),
                               .directory =

@@ -32,8 +32,10 @@ struct UnifiedModels {
         bool isOffline = false; ///< the encoder for whole recordings
 
         std::string encoderFile() const;
+        std::int64_t windowSamples() const; ///< that the encoder hears at once
     };
-    /// Throws platform::MLModelError, platform::FileError and platform::JsonError.
+    /// Throws AsrModelsError for networks of other sizes, ASRError `processingFailed` for settings that make
+    /// no windows, platform::MLModelError, platform::FileError and platform::JsonError.
     static UnifiedModels load(const platform::Path& folder, const Source& source, const AppLogger& logger);
     /// Fetches them first if need be, below the toolkit's own models root unless told another. Throws as
     /// ModelHub does, too.

@@ -21,19 +21,25 @@ UnifiedRecognizer::UnifiedRecognizer(const UnifiedConfig& config, UnifiedEncoder
 void UnifiedRecognizer::loadModels(const std::optional<platform::Path>& directory,
                                    const std::optional<platform::MLModelConfiguration>& configuration,
                                    const ProgressHandler& progressHandler) {
-    const OperationGate::Turn turn(gate_);
-    if (configuration) source_.configuration = *configuration;
-    begin(UnifiedModels::downloadAndLoad(directory, source_, progressHandler, logger_));
+    replaceModels([&] {
+        if (configuration) source_.configuration = *configuration;
+        return UnifiedModels::downloadAndLoad(directory, source_, progressHandler, logger_);
+    });
 }
 
 void UnifiedRecognizer::loadModelsFrom(const platform::Path& folder) {
-    const OperationGate::Turn turn(gate_);
-    begin(UnifiedModels::load(folder, source_, logger_));
+    replaceModels([&] { return UnifiedModels::load(folder, source_, logger_); });
 }
 
 void UnifiedRecognizer::loadModels(UnifiedModels models) {
-    const OperationGate::Turn turn(gate_);
-    begin(std::move(models));
+    replaceModels([&] { return std::move(models); });
+}
+
+void UnifiedRecognizer::replaceModels(const std::function<UnifiedModels()>& load) {
+    const auto prepare = [&] {
+        return std::make_unique<UnifiedEngine>(load(), config(), source_.windowSamples());
+    };
+    replace(engine_, prepare, [this](const UnifiedEngine& engine) { begin(engine); });
 }
 
 void UnifiedRecognizer::configureVocabularyBoosting(const CustomVocabularyContext& vocabulary,

@@ -5,6 +5,8 @@
 #include "VantorAudio/UnifiedStreaming/UnifiedModels.h"
 #include "VantorAudio/Vocabulary/RecognizerBoosting.h"
 
+#include <functional>
+#include <memory>
 #include <optional>
 
 namespace vantor {
@@ -36,18 +38,20 @@ protected:
                       const std::optional<platform::MLModelConfiguration>& configuration, bool isOffline);
 
     void requireLoaded() const override;
-    /// Makes the engine. Under the gate, like the next one.
-    virtual void begin(UnifiedModels models) = 0;
+    /// This engine takes the place of the one before. Under the gate, like the next one.
+    virtual void begin(const UnifiedEngine& engine) = 0;
     virtual void boostingChanged() {}
 
     const AppLogger logger_;
 
     // Under the gate.
-    std::optional<UnifiedEngine> engine_;
+    std::unique_ptr<UnifiedEngine> engine_;
     VocabularyBoosting boosting_;
 
 private:
-    UnifiedModels::Source source_; ///< only its `configuration` changes, under the gate
+    void replaceModels(const std::function<UnifiedModels()>& load);
+
+    UnifiedModels::Source source_; ///< only its `configuration` changes, for one load at a time
 };
 
 } // namespace vantor

@@ -1,5 +1,6 @@
 #include "Platform/Models/Network/Network.h"
 
+#include "Platform/Models/ArrayConstraint.h"
 #include "Platform/Models/Kernels/Parallel.h"
 #include "Platform/Models/Network/LoadedFolder.h"
 #include "Platform/Models/Network/PlansByShape.h"
@@ -250,19 +251,6 @@ private:
         parallelFor(to.count(), 1, [&](std::int64_t first, std::int64_t last) {
             part(to, first, last).copyFrom(part(from, first, last));
         });
-    }
-
-    static bool allows(const MLMultiArrayConstraint& constraint, const Shape& shape) {
-        if (shape == constraint.shape) return true;
-        if (!constraint.enumeratedShapes.empty())
-            return std::find(constraint.enumeratedShapes.begin(), constraint.enumeratedShapes.end(), shape) !=
-                   constraint.enumeratedShapes.end();
-        return !constraint.sizeRanges.empty() &&
-               std::equal(
-                   shape.begin(), shape.end(), constraint.sizeRanges.begin(), constraint.sizeRanges.end(),
-                   [](std::int64_t size, const MLMultiArrayConstraint::SizeRange& range) {
-                       return size >= range.lowerBound && (range.upperBound < 0 || size <= range.upperBound);
-                   });
     }
 
     static std::string text(const Shape& shape) {

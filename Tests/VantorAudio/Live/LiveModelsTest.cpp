@@ -1,67 +1,234 @@
-#include "Platform/Json/Json.h"
-#include "Tests/Support/Environment.h"
+#include "Platform/Tasks/Task.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/ConstantNetwork.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
-#include "VantorAudio/EndOfUtterance/StreamingEouAsrManager.h"
-#include "VantorAudio/Foundation/AudioConverter.h"
-#include "VantorAudio/ModelHub/Repo.h"
-#include "VantorAudio/UnifiedStreaming/StreamingUnifiedAsrManager.h"
+#include "Tests/VantorAudio/SoundBuffer.h"
+#include "Tests/VantorAudio/TrainedSpeech.h"
+#include "VantorAudio/Live/SlidingWindowAsrSession.h"
+#include "VantorAudio/Recognition/AsrModelsError.h"
 #include "VantorAudio/UnifiedStreaming/UnifiedAsrManager.h"
 
 #include <gmock/gmock.h>
 
 using namespace vantor;
 using platform::Path;
+using testing::HasSubstr;
 namespace files = platform::files;
 
-/// Networks of another recogniser stand in for those that live ones find on the hub.
-class LiveModels : public HubTest {
-protected:
-    const Path trained = test::resources() / "tdt-mini/parakeet-tdt-0.6b-v2";
+namespace {
 
-    void publish(Repo repo, const std::map<std::string, std::string>& names) {
-        const RepoInfo& info = repoInfo(repo);
-        const std::string prefix = info.subPath ? *info.subPath + "/" : "";
-        std::map<std::string, std::string> contents;
-        for (const auto& [name, source] : names) {
-            if (files::isFolder(trained / source))
-                contents.merge(test::contentsOf(trained / source, prefix + name + "/"));
-            else
-                contents[prefix + name] = files::read(trained / source);
+using Contents = std::map<std::string, std::string>;
+using Port = ConstantNetwork::Port;
+
+/// The models of a live recogniser, which hear the same word in every frame.
+class Release {
+public:
+    /// `misfit`: an input that is one longer than it should be.
+    Release(const StreamingModelVariant& variant, const std::string& word, const std::string& misfit = "")
+        : misfit_(misfit) {
+        const UnifiedModelFamily family;
+        if (variant.eouChunkSize) {
+            const StreamingChunkGeometry size = geometry(*variant.eouChunkSize);
+            add("streaming_encoder.mlmodelc", {{{"audio_signal", {1, 128, size.melFrames}},
+                                                {"audio_length", {1}, true},
+                                                {"pre_cache", {1, 128, size.preCacheSize}},
+                                                {"cache_last_channel", {17, 1, 70, 512}},
+                                                {"cache_last_time", {17, 1, 512, 8}},
+                                                {"cache_last_channel_len", {1}, true}},
+                                               {{"encoded_output", {1, 512, size.validOutputLen}}}});
+            addDecoder("decoder.mlmodelc", "joint_decision.mlmodelc", 1, 512);
+            files["vocab.json"] = R"({"1": "▁)" + word + R"("})";
+        } else if (variant.nemotronChunkSize) {
+            add("encoder/encoder_int8.mlmodelc", {{{"mel", {1, 128, 65}},
+                                                   {"mel_length", {1}, true},
+                                                   {"cache_channel", {1, 2}},
+                                                   {"cache_time", {1, 3}},
+                                                   {"cache_len", {1}, true}},
+                                                  {{"encoded", {1, 8, 7}}}});
+            add("decoder.mlmodelc",
+                {{{"token", {1, 1}, true},
+                  {"token_length", {1}, true},
+                  {"h_in", {2, 1, 640}},
+                  {"c_in", {2, 1, 640}}},
+                 {{"decoder_out", {1, 640, 1}}, {"h_out", {2, 1, 640}}, {"c_out", {2, 1, 640}}}});
+            add("decoder_joint.mlmodelc",
+                {{{"token", {1, 1}, true},
+                  {"token_length", {1}, true},
+                  {"h_in", {2, 1, 640}},
+                  {"c_in", {2, 1, 640}},
+                  {"encoder", {1, 8, 1}}},
+                 {{"logits", {1, 1, 1, 1025}}, {"h_out", {2, 1, 640}}, {"c_out", {2, 1, 640}}}});
+            add("joint.mlmodelc",
+                {{{"encoder", {1, 8, 1}}, {"decoder", {1, 640, 1}}}, {{"logits", {1, 1, 1, 1025}}}});
+            files["preprocessor.mlmodelc/coremldata.bin"] = "not used, but published";
+            files["metadata.json"] = R"({"chunk_ms": 560, "chunk_mel_frames": 56, "total_mel_frames": 65,
+                                         "cache_channel_shape": [1, 2], "cache_time_shape": [1, 3]})";
+            files["tokenizer.json"] = R"({"0": "▁)" + word + R"("})";
+        } else {
+            const bool isOffline = !variant.unifiedConfig;
+            const UnifiedConfig config = variant.unifiedConfig.value_or(UnifiedConfig());
+            constexpr auto precision = UnifiedEncoderPrecision::int8;
+            add(isOffline ? family.offlineEncoderFile(precision)
+                          : family.streamingEncoderFile(precision, config.contextSuffix()),
+                {{{"mel", {1, 128, (isOffline ? 240'000 : config.windowSamples()) / 160 + 1}},
+                  {"mel_length", {1}, true}},
+                 {{"encoder", {1, 8, 20}}, {"encoder_length", {1}, true, 20}}});
+            addDecoder(family.decoderFile(), family.jointDecisionFile(), 2, 8);
+            files["vocab.json"] = R"({"1": "▁)" + word + R"("})";
+            files["metadata.json"] = "{}";
         }
-        server.add(info.remotePath, contents, std::string(40, 'a'), info.revision);
     }
+
+    Contents files;
+
+private:
+    void add(const std::string& name, ConstantNetwork network) {
+        for (Port& input : network.inputs)
+            if (input.name == misfit_) ++input.shape.back();
+        files.merge(network.contents(name));
+    }
+    void addDecoder(const std::string& decoder, const std::string& joint, int layers, int width) {
+        add(decoder, {{{"targets", {1, 1}, true},
+                       {"target_length", {1}, true},
+                       {"h_in", {layers, 1, 640}},
+                       {"c_in", {layers, 1, 640}}},
+                      {{"decoder", {1, 640, 1}}, {"h_out", {layers, 1, 640}}, {"c_out", {layers, 1, 640}}}});
+        add(joint, {{{"encoder_step", {1, width, 1}}, {"decoder_step", {1, 640, 1}}},
+                    {{"token_id", {1, 1, 1}, true}}});
+    }
+
+    const std::string misfit_;
 };
 
-TEST_F(LiveModels, ComeFromTheHub) {
-    const UnifiedModelFamily family;
-    const std::map<std::string, std::string> shared{{family.decoderFile(), "Decoder.mlmodelc"},
-                                                    {family.jointDecisionFile(), "JointDecision.mlmodelc"},
-                                                    {"vocab.json", "parakeet_vocab.json"},
-                                                    {"metadata.json", "parakeet_vocab.json"}};
-    auto unified = shared;
-    unified[family.offlineEncoderFile(UnifiedEncoderPrecision::int8)] = "Encoder.mlmodelc";
-    unified[family.streamingEncoderFile(UnifiedEncoderPrecision::int8, "70_7_1")] = "Encoder.mlmodelc";
-    publish(Repo::parakeetUnified, unified);
+struct Case {
+    const char* variant;
+    std::vector<std::string> inputs; ///< that are looked at
+};
+const std::vector<Case> cases{
+    {"parakeet-eou-320ms", {"audio_signal", "pre_cache", "cache_last_time", "h_in", "encoder_step"}},
+    {"nemotron-560ms", {"mel", "cache_channel", "cache_time", "h_in", "encoder", "decoder"}},
+    {"parakeet-unified-640ms", {"mel", "h_in", "encoder_step", "decoder_step"}},
+    {"parakeet-unified-offline-15s", {"mel", "h_in", "encoder_step"}}};
 
+std::string hear(StreamingAsrManager& recognizer) {
+    recognizer.appendAudio(bufferOf(std::vector<float>(32000)));
+    const std::string text = recognizer.finish();
+    recognizer.reset();
+    return text.substr(0, text.find(' '));
+}
+
+} // namespace
+
+class LiveModels : public HubTest {
+protected:
+    /// The toolkit's own models root lies here.
+    void useRoot(const std::string& name) { data_.emplace("XDG_DATA_HOME", (root / name).string()); }
+
+    void publish(Repo repo, const Contents& models, char commit = 'a') {
+        const RepoInfo& info = repoInfo(repo);
+        Contents published;
+        for (const auto& [name, content] : models)
+            published[(info.subPath ? *info.subPath + "/" : "") + name] = content;
+        server.add(info.remotePath, published, std::string(40, commit), info.revision);
+    }
+    /// From now on the hub accepts and says nothing.
+    void stallHub() {
+        server.hub.meddle([](const auto&, auto& answer) { answer = {.stallAfter = 0, .withoutHead = true}; });
+    }
+
+private:
+    std::optional<test::ScopedEnvironment> data_;
+};
+
+TEST_F(LiveModels, OfOtherSizesAreRefusedByNameAndTheOldOnesServeOn) {
+    for (const auto& [name, inputs] : cases) {
+        SCOPED_TRACE(name);
+        const StreamingModelVariant& variant = *StreamingModelVariant::of(name);
+        const auto recognizer = variant.createManager();
+        useRoot(name);
+        publish(variant.repo, Release(variant, "old").files);
+        recognizer->loadModels();
+        EXPECT_EQ(hear(*recognizer), "old");
+        char commit = 'b';
+        for (const std::string& input : inputs) {
+            useRoot(name + input);
+            publish(variant.repo, Release(variant, "bad", input).files, commit++);
+            EXPECT_THAT(test::failure<AsrModelsError>([&] { recognizer->loadModels(); }),
+                        HasSubstr(".mlmodelc has no input " + input + " of shape ["));
+            EXPECT_EQ(hear(*recognizer), "old") << input;
+        }
+        // A release that fits is fetched in the place of the one that is here.
+        publish(variant.repo, Release(variant, "new").files, commit);
+        recognizer->loadModels();
+        EXPECT_EQ(hear(*recognizer), "new");
+    }
+}
+
+TEST_F(LiveModels, ThatAreOnTheirWayHoldNobodyUp) {
+    for (const auto& [name, inputs] : cases) {
+        SCOPED_TRACE(name);
+        const StreamingModelVariant& variant = *StreamingModelVariant::of(name);
+        const auto recognizer = variant.createManager();
+        useRoot(name);
+        server.hub.meddle({});
+        publish(variant.repo, Release(variant, "old").files);
+        recognizer->loadModels();
+        useRoot(std::string(name) + "-other");
+        stallHub();
+        const std::size_t asked = server.hub.requests().size();
+        const platform::Task<> loading([&] { recognizer->loadModels(); });
+        ASSERT_TRUE(server.hub.waitForRequests(asked + 1));
+        EXPECT_EQ(hear(*recognizer), "old");
+        EXPECT_FALSE(loading.isFinished());
+        recognizer->cleanup();
+        EXPECT_THROW(loading.value(), platform::CancellationError);
+        recognizer->appendAudio(bufferOf(std::vector<float>(32000)));
+        EXPECT_THROW(recognizer->finish(), std::exception) << "models came after the end";
+    }
+}
+
+TEST_F(LiveModels, OfOneSourceDontHoldUpTheOther) {
+    useRoot("data");
+    stallHub();
+    SlidingWindowAsrSession session;
+    const platform::Task<> engine([&] {
+        session.createEngine(*StreamingModelVariant::of("parakeet-eou-320ms"), AudioSource::microphone);
+    });
+    ASSERT_TRUE(server.hub.waitForRequests(1));
+    const platform::Task<> waiting([&] { session.createStream(AudioSource::microphone, {}); });
+    ASSERT_TRUE(server.hub.waitForRequests(2));
+    session.loadModels(trainedSpeech::models());
+    const auto system = session.createStream(AudioSource::system, {});
+    system->streamAudio(bufferOf(trainedSpeech::recording("en-four.wav")));
+    EXPECT_EQ(system->finish(), trainedSpeech::spoken("en-four.wav"));
+
+    session.cleanup();
+    for (const auto& task : {engine, waiting}) EXPECT_THROW(task.value(), platform::CancellationError);
+    EXPECT_EQ(session.getEngine(AudioSource::microphone), nullptr);
+    EXPECT_TRUE(session.activeStreams().empty());
+    // It can be used again.
+    server.hub.meddle({});
+    const StreamingModelVariant& variant = *StreamingModelVariant::of("parakeet-eou-320ms");
+    publish(variant.repo, Release(variant, "word").files);
+    EXPECT_EQ(hear(*session.createEngine(variant, AudioSource::microphone)), "word");
+}
+
+TEST_F(LiveModels, OfAnotherRecogniserHearTheClearestWords) {
+    const UnifiedModelFamily family;
+    Contents models;
+    for (const auto& [name, source] :
+         {std::pair(family.offlineEncoderFile(UnifiedEncoderPrecision::int8), "Encoder.mlmodelc"),
+          {family.decoderFile(), "Decoder.mlmodelc"},
+          {family.jointDecisionFile(), "JointDecision.mlmodelc"}})
+        models.merge(test::contentsOf(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2" / source, name + "/"));
+    models["vocab.json"] =
+        files::read(trainedSpeech::folder() / "parakeet-tdt-0.6b-v2" / "parakeet_vocab.json");
+    models["metadata.json"] = "{}";
+    publish(Repo::parakeetUnified, models);
+    // They were trained on other features and to skip frames.
     UnifiedAsrManager recognizer;
     recognizer.loadModels(root.path());
-    // They were trained on other features and to skip frames, so they only hear the clearest words.
-    EXPECT_THAT(recognizer.transcribe(
-                    AudioConverter().resampleAudioFile(test::resources() / "tdt-mini/speech/en-four.wav")),
-                testing::HasSubstr("the plan"));
-    StreamingUnifiedAsrManager live({.chunkFrames = 7, .rightFrames = 1});
-    live.loadModels(root.path());
-    EXPECT_EQ(live.finish(), "");
-
-    publish(Repo::parakeetEou320, {{"streaming_encoder.mlmodelc", "Encoder.mlmodelc"},
-                                   {"decoder.mlmodelc", "Decoder.mlmodelc"},
-                                   {"joint_decision.mlmodelc", "JointDecision.mlmodelc"},
-                                   {"vocab.json", "parakeet_vocab.json"}});
-    const test::ScopedEnvironment fused("VANTOR_EOU_FUSED", "1"); // there is none: that is fine
-    StreamingEouAsrManager eou({.chunkSize = StreamingChunkSize::ms320});
-    eou.loadModels(root.path());
-    EXPECT_TRUE(files::exists(root / "parakeet-eou-streaming/320ms/vocab.json"));
-    EXPECT_EQ(eou.finish(), "");
+    EXPECT_THAT(recognizer.transcribe(trainedSpeech::recording("en-four.wav")), HasSubstr("the plan"));
 }

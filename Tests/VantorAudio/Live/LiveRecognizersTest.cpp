@@ -200,6 +200,26 @@ TEST(LiveRecognizers, TakeSoundWhileTheyDecode) {
     }
 }
 
+TEST(LiveRecognizers, KeepTheSoundOfACancelledCall) {
+    ScriptedLiveNetworks networks;
+    const platform::Cancellation cancellation;
+    cancellation.cancel();
+    const auto processCancelled = [&](StreamingAsrManager& recognizer) {
+        const platform::CancellationScope scope(cancellation);
+        EXPECT_THROW(dynamic_cast<LiveRecognizer&>(recognizer).process(bufferOf(sound)),
+                     platform::CancellationError);
+    };
+    for (const Subject& subject : subjects(networks)) {
+        processCancelled(*subject.recognizer);
+        EXPECT_EQ(subject.recognizer->finish(), ScriptedLiveNetworks::words(clickFrames.size()))
+            << subject.name;
+    }
+    StreamingNemotronAsrManager recognizer;
+    processCancelled(recognizer);
+    recognizer.loadModels(nemotronModels(networks, nemotronConfig()));
+    EXPECT_EQ(recognizer.finish(), "") << "kept sound without models";
+}
+
 TEST(StreamingEouAsrManager, TellsWhenTokensBeganAndWhenTheSpeakerWasDone) {
     for (const auto& [size, confirmedAt] : {std::pair(StreamingChunkSize::ms160, 1360),
                                             {StreamingChunkSize::ms320, 1600},

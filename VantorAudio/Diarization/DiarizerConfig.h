@@ -7,9 +7,10 @@
 
 namespace vantor {
 
-/// Settings of the diarizer that listens chunk by chunk. Durations are seconds.
+/// Settings of the diarizer that listens chunk by chunk. Durations are seconds. `minEmbeddingUpdateDuration`,
+/// `minSilenceGap` and `numClusters` are kept for callers that set them, and change nothing.
 struct DiarizerConfig {
-    float clusteringThreshold = 0.7f; ///< cosine distance
+    float clusteringThreshold = 0.7f; ///< a voice is a known speaker's up to 1.2 times this cosine distance
     float minSpeechDuration = 1;      ///< shortest turn, and shortest speech that makes a new speaker
     float minEmbeddingUpdateDuration = 2;
     float minSilenceGap = 0.5f;

@@ -10,6 +10,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace vantor {
 
@@ -23,7 +24,8 @@ std::optional<std::int64_t> speakerNumber(const std::string& id) {
 }
 
 bool hasEnergy(std::span<const float> embedding) {
-    return platform::dotProduct(embedding, embedding) > 0.01f;
+    const float energy = platform::dotProduct(embedding, embedding);
+    return energy > 0.01f && std::isfinite(energy);
 }
 
 std::vector<RawEmbedding> joined(const std::vector<RawEmbedding>& first,
@@ -81,9 +83,16 @@ void Speaker::updateMainEmbedding(float seconds, const std::vector<float>& embed
 
 void Speaker::addRawEmbedding(RawEmbedding embedding) {
     if (!hasEnergy(embedding.embedding)) return;
+    countCurrentAsHeard(embedding.embedding.size());
     if (rawEmbeddings.size() >= maxRawEmbeddings) rawEmbeddings.erase(rawEmbeddings.begin());
     rawEmbeddings.push_back(std::move(embedding));
     recalculateMainEmbedding();
+}
+
+/// Or the mean of what comes now would take its place.
+void Speaker::countCurrentAsHeard(std::size_t embeddingSize) {
+    if (rawEmbeddings.empty() && currentEmbedding.size() == embeddingSize && hasEnergy(currentEmbedding))
+        rawEmbeddings.emplace_back(platform::uuid(), currentEmbedding, updatedAt);
 }
 
 std::optional<RawEmbedding> Speaker::removeRawEmbedding(const std::string& segmentId) {
@@ -101,6 +110,7 @@ void Speaker::recalculateMainEmbedding() {
 }
 
 void Speaker::mergeWith(const Speaker& other, const std::optional<std::string>& keepName) {
+    if (!other.rawEmbeddings.empty()) countCurrentAsHeard(other.rawEmbeddings[0].embedding.size());
     rawEmbeddings = joined(rawEmbeddings, other.rawEmbeddings, maxRawEmbeddings);
     duration += other.duration;
     if (keepName) name = *keepName;

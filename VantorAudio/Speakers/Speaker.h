@@ -54,7 +54,8 @@ public:
     /// New speech: `alpha` is the weight of what the voice was before.
     void updateMainEmbedding(float duration, const std::vector<float>& embedding,
                              const std::string& segmentId, float alpha);
-    /// In place of the first one when there are too many.
+    /// In place of the first one when there are too many. Where there are none, as of a voice that was made
+    /// known by its embedding alone, that one counts as heard, too.
     void addRawEmbedding(RawEmbedding embedding);
     std::optional<RawEmbedding> removeRawEmbedding(const std::string& segmentId);
     /// The mean of the raw embeddings, if there are any.
@@ -70,6 +71,8 @@ public:
     bool operator==(const Speaker& other) const { return id_ == other.id_; }
 
 private:
+    void countCurrentAsHeard(std::size_t embeddingSize);
+
     std::string id_;
 };
 

@@ -9,7 +9,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <span>
+#include <utility>
 
 namespace vantor {
 
@@ -19,6 +22,10 @@ using SpeakerUtilities::cosineDistance;
 namespace {
 
 std::string text(float value) { return platform::numbers::shortest(value, true); }
+
+bool isFinite(std::span<const float> embedding) {
+    return std::isfinite(platform::dotProduct(embedding, embedding));
+}
 
 } // namespace
 
@@ -32,6 +39,10 @@ std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& e
                                                      float speechDuration, std::optional<float> threshold) {
     if (embedding.size() != embeddingSize) {
         logger_.error(fmt::format("Invalid embedding size: {}", embedding.size()));
+        return std::nullopt;
+    }
+    if (!isFinite(embedding)) {
+        logger_.error("Embedding contains NaN or Inf");
         return std::nullopt;
     }
     const std::vector<float> heard = VDSPOperations::l2Normalize(embedding);
@@ -48,7 +59,7 @@ std::optional<Speaker> SpeakerManager::assignSpeaker(const std::vector<float>& e
 
     const std::string id = nextFreeId();
     Speaker speaker(id, "Speaker " + id, heard, speechDuration);
-    speaker.addRawEmbedding({platform::uuid(), heard, Date::now()});
+    if (hasEnergy(heard)) speaker.rawEmbeddings.emplace_back(platform::uuid(), heard, Date::now());
     logger_.info("Created new speaker " + id + " (distance to closest: " +
                  text(match ? match->second : std::numeric_limits<float>::infinity()) + ")");
     return speakers_.insert_or_assign(id, std::move(speaker)).first->second;
@@ -80,25 +91,30 @@ void SpeakerManager::updateExistingSpeaker(Speaker& speaker, const std::vector<f
 std::string SpeakerManager::nextFreeId() {
     for (;;) {
         std::string id = std::to_string(nextSpeakerId_);
-        continueNumberingAfter(nextSpeakerId_);
+        nextSpeakerId_ = nextSpeakerId_ == INT64_MAX ? 1 : nextSpeakerId_ + 1;
         if (!hasSpeaker(id)) return id;
     }
 }
 
-void SpeakerManager::continueNumberingAfter(std::int64_t highest) {
-    nextSpeakerId_ = highest == INT64_MAX ? 1 : highest + 1;
+/// Never back: whoever had a number may be gone, but not from what was written down.
+void SpeakerManager::continueNumberingAfter(const std::string& id) {
+    if (const auto number = speakerNumber(id); number && *number < INT64_MAX)
+        nextSpeakerId_ = std::max(nextSpeakerId_, *number + 1);
 }
 
 void SpeakerManager::initializeKnownSpeakers(const std::vector<Speaker>& speakers,
                                              SpeakerInitializationMode mode, bool preserveIfPermanent) {
     using Mode = SpeakerInitializationMode;
     if (mode == Mode::reset) reset(preserveIfPermanent);
-    std::int64_t highest = 0;
     for (const Speaker& speaker : speakers) {
         const std::string& id = speaker.id();
         if (speaker.currentEmbedding.size() != embeddingSize) {
             logger_.warning(fmt::format("Skipping speaker {} - invalid embedding size: {}", id,
                                         speaker.currentEmbedding.size()));
+            continue;
+        }
+        if (!isFinite(speaker.currentEmbedding)) {
+            logger_.warning("Skipping speaker " + id + " - embedding contains NaN or Inf");
             continue;
         }
         if (const auto [stored, isNew] = speakers_.try_emplace(id, speaker); !isNew) {
@@ -125,11 +141,10 @@ void SpeakerManager::initializeKnownSpeakers(const std::vector<Speaker>& speaker
                 old = speaker;
             }
         }
-        highest = std::max(highest, speakerNumber(id).value_or(0));
+        continueNumberingAfter(id);
         logger_.info(fmt::format("Initialized known speaker: {} with {} raw embeddings", id,
                                  speaker.rawEmbeddings.size()));
     }
-    continueNumberingAfter(highest);
     logger_.info(fmt::format("Initialized with {} known speakers, next ID will be: {}", speakers_.size(),
                              nextSpeakerId_));
 }
@@ -137,9 +152,8 @@ void SpeakerManager::initializeKnownSpeakers(const std::vector<Speaker>& speaker
 void SpeakerManager::reset(bool keepIfPermanent) {
     std::erase_if(speakers_,
                   [&](const auto& entry) { return !(keepIfPermanent && entry.second.isPermanent); });
-    std::int64_t highest = 0;
-    for (const auto& [id, speaker] : speakers_) highest = std::max(highest, speakerNumber(id).value_or(0));
-    continueNumberingAfter(highest);
+    nextSpeakerId_ = 1;
+    for (const auto& [id, speaker] : speakers_) continueNumberingAfter(id);
     logger_.info("Speaker database reset");
 }
 
@@ -263,30 +277,18 @@ void SpeakerManager::remove(const Predicate& predicate, bool keepIfPermanent, co
 }
 
 void SpeakerManager::upsertSpeaker(const Speaker& speaker) {
-    upsertSpeaker(Profile{speaker.id(), speaker.name, speaker.currentEmbedding, speaker.duration,
-                          speaker.rawEmbeddings, speaker.updateCount, speaker.createdAt, speaker.updatedAt,
-                          speaker.isPermanent});
-}
-
-void SpeakerManager::upsertSpeaker(const Profile& profile) {
-    const std::string& id = profile.id;
-    const auto [entry, isNew] =
-        speakers_.try_emplace(id, id, profile.name, profile.currentEmbedding, profile.duration,
-                              profile.createdAt, profile.updatedAt, profile.isPermanent);
-    Speaker& speaker = entry->second;
-    speaker.rawEmbeddings = profile.rawEmbeddings;
-    speaker.updateCount = profile.updateCount;
+    const std::string& id = speaker.id();
+    const auto [entry, isNew] = speakers_.try_emplace(id, speaker);
+    Speaker& stored = entry->second;
     if (isNew) {
-        if (const auto number = speakerNumber(id); number && *number >= nextSpeakerId_)
-            continueNumberingAfter(*number);
+        stored.currentEmbedding = VDSPOperations::l2Normalize(speaker.currentEmbedding);
+        continueNumberingAfter(id);
         logger_.info("Inserted new speaker: " + id);
         return;
     }
-    speaker.currentEmbedding = profile.currentEmbedding;
-    speaker.duration = profile.duration;
-    speaker.updatedAt = profile.updatedAt ? *profile.updatedAt : Date::now();
-    if (profile.name) speaker.name = *profile.name;
-    speaker.isPermanent |= profile.isPermanent;
+    const Speaker old = std::exchange(stored, speaker);
+    stored.createdAt = old.createdAt;
+    stored.isPermanent |= old.isPermanent;
     logger_.info("Updated existing speaker: " + id);
 }
 

@@ -29,11 +29,12 @@ public:
     float minSpeechDuration;          ///< seconds that make a new speaker
     float minEmbeddingUpdateDuration; ///< only stored
 
-    /// The speaker as it is now, known or new. Nothing for an embedding of another size, and for an unknown
-    /// voice that says too little.
+    /// The speaker as it is now, known or new. Nothing for an embedding of another size or with something
+    /// that is no number, and for an unknown voice that says too little.
     std::optional<Speaker> assignSpeaker(const std::vector<float>& embedding, float speechDuration,
                                          std::optional<float> speakerThreshold = {});
-    /// New speakers get numbers above those of the given ones. Embeddings of another size are left out.
+    /// New speakers get numbers above those of the given ones, and none that was given before. Embeddings of
+    /// another size, or with something that is no number, are left out.
     /// `preserveIfPermanent`: stored speakers that are permanent stay as they are.
     void initializeKnownSpeakers(const std::vector<Speaker>& speakers, SpeakerInitializationMode mode,
                                  bool preserveIfPermanent);
@@ -79,18 +80,12 @@ public:
     }
     void removeSpeakers(const Predicate& predicate, bool keepIfPermanent = true);
 
-    /// A profile from elsewhere. What isn't given stays, or is as for a new speaker.
-    struct Profile {
-        std::string id;
-        std::optional<std::string> name = {};
-        std::vector<float> currentEmbedding = {}; ///< brought to length 1 only for a new speaker
-        float duration = 0;
-        std::vector<RawEmbedding> rawEmbeddings = {};
-        std::int64_t updateCount = 1;
-        std::optional<platform::Date> createdAt = {}, updatedAt = {};
-        bool isPermanent = false; ///< false takes nothing from a stored speaker
-    };
-    void upsertSpeaker(const Profile& profile);
+    /// Takes the place of the stored speaker with that id, whose permanence and time of creation stay, or
+    /// adds a new one. So a speaker gets a name:
+    ///
+    ///     Speaker speaker = speakers.getSpeaker("1").value();
+    ///     speaker.name = "Anna";
+    ///     speakers.upsertSpeaker(speaker);
     void upsertSpeaker(const Speaker& speaker);
 
     /// Moves what was heard in one segment; profiles don't change. False when it isn't there.
@@ -110,7 +105,7 @@ private:
     void updateExistingSpeaker(Speaker& speaker, const std::vector<float>& embedding, float duration,
                                float distance) const;
     std::string nextFreeId();
-    void continueNumberingAfter(std::int64_t highest);
+    void continueNumberingAfter(const std::string& id);
     void setPermanent(const std::string& id, bool isPermanent);
     void remove(const Predicate& predicate, bool keepIfPermanent, const char* reason);
 

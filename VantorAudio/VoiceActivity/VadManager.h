@@ -106,9 +106,10 @@ public:
     std::vector<std::vector<float>> segmentSpeechAudio(std::span<const float> samples,
                                                        const VadSegmentationConfig& config = {}) const;
 
-    /// One chunk of a live stream, usually of `chunkSize` samples, and what begins or ends with it. With
-    /// `timeResolution`, events tell their time, rounded to so many decimal places. A stream that just ends
-    /// has no last event.
+    /// One chunk of a live stream, and what begins or ends with it. It must have `chunkSize` samples: in
+    /// shorter ones no speech is heard. AudioStream with chunks of 0.256 s gathers what a microphone gives.
+    /// With `timeResolution`, events tell their time, rounded to so many decimal places. A stream that just
+    /// ends has no last event.
     VadStreamResult processStreamingChunk(std::span<const float> chunk, const VadStreamState& state,
                                           const VadSegmentationConfig& config = {},
                                           std::optional<int> timeResolution = {}) const;

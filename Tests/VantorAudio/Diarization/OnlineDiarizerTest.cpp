@@ -134,8 +134,10 @@ TEST(DiarizerModels, LieInTheFolderOfTheirNameBesideTheGivenOne) {
 TEST(DiarizerManager, RefusesChunksThatItCantHear) {
     for (const DiarizerConfig& config :
          {DiarizerConfig{.chunkDuration = 11}, DiarizerConfig{.chunkDuration = 0.4f},
-          DiarizerConfig{.chunkDuration = NAN}, DiarizerConfig{.chunkDuration = 5, .chunkOverlap = 5}})
+          DiarizerConfig{.chunkDuration = NAN}, DiarizerConfig{.chunkDuration = 5, .chunkOverlap = 5},
+          DiarizerConfig{.chunkDuration = 1}, DiarizerConfig{.minSpeechDuration = 10}})
         EXPECT_THROW(DiarizerManager{config}, DiarizerError);
+    EXPECT_NO_THROW(DiarizerManager({.minSpeechDuration = 0.99f, .chunkDuration = 1}));
 }
 
 TEST(SegmentationProcessor, ReadsPowersetClasses) {

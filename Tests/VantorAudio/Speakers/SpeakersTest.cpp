@@ -41,8 +41,9 @@ TEST(Speaker, LearnsFromSpeechButNotFromSilence) {
     EXPECT_EQ(speaker.duration, 0);
     speaker.updateMainEmbedding(3, {0, 4}, "a", 0.9f);
     speaker.updateMainEmbedding(1, {4, 0}, "b", 0.9f);
-    // The mean of both, then a tenth of the newer one.
-    const float x = 0.9f * std::sqrt(0.5f) + 0.1f, y = 0.9f * std::sqrt(0.5f), length = std::hypot(x, y);
+    speaker.updateMainEmbedding(1, {INFINITY, 0}, "broken", 0.9f);
+    // The mean of both and of the voice as it was known before, then a tenth of the newest one.
+    const float x = 0.9f * 2 / std::sqrt(5.0f) + 0.1f, y = 0.9f / std::sqrt(5.0f), length = std::hypot(x, y);
     EXPECT_THAT(speaker.currentEmbedding,
                 ElementsAre(FloatNear(x / length, 1e-6f), FloatNear(y / length, 1e-6f)));
     EXPECT_EQ(speaker.duration, 4);
@@ -68,6 +69,14 @@ TEST(Speaker, AMergeKeepsTheNewest) {
         EXPECT_EQ(speaker.rawEmbeddings[0].segmentId, count == 20 ? "0" : "129");
         EXPECT_EQ(speaker.rawEmbeddings.back().segmentId, count == 20 ? "119" : "10");
     }
+}
+
+TEST(Speaker, AMergeKeepsAVoiceThatWasNeverHeard) {
+    Speaker speaker("1", "Anna", {1, 0}), other("2", {}, {0, 1});
+    other.rawEmbeddings = {{"a", {0, 1}, {1}}};
+    speaker.mergeWith(other);
+    EXPECT_THAT(speaker.currentEmbedding,
+                testing::Pointwise(FloatNear(1e-6f), {std::sqrt(0.5f), std::sqrt(0.5f)}));
 }
 
 TEST(Speaker, ComesBackFromAFileAsItWas) {
@@ -155,6 +164,7 @@ TEST(SpeakerManager, TellsVoicesApart) {
     SpeakerManager speakers = manager();
     EXPECT_FALSE(speakers.assignSpeaker({1, 0}, 5));
     EXPECT_FALSE(speakers.assignSpeaker(voice({1}), 0.5f));
+    EXPECT_FALSE(speakers.assignSpeaker(voice({1, NAN}), 5));
     EXPECT_EQ(speakers.assignSpeaker(voice({1}), 2)->name, "Speaker 1");
 
     const auto again = speakers.assignSpeaker(voice({0.8f, 0.6f}), 1);
@@ -188,16 +198,35 @@ TEST(SpeakerManager, ANewSpeakerNeverReplacesAStoredOne) {
                                      SpeakerInitializationMode::skip, true);
     EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 1}), 2)->id(), "4");
     EXPECT_THAT(speakers.speakerIds(), ElementsAre("1", "2", "3", "4", "guest"));
-    speakers.upsertSpeaker({.id = "9223372036854775807", .currentEmbedding = voice({0, 0, 0, 0, 0, 1})});
+    speakers.upsertSpeaker(Speaker("9223372036854775807", {}, voice({0, 0, 0, 0, 0, 1})));
     EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 0, 0, 1}), 2)->id(), "5");
+
+    // Nor does it take the number of one who is gone.
+    speakers.removeSpeaker("5");
+    speakers.initializeKnownSpeakers({Speaker("2", "Ben", voice({0, 1})), Speaker("8", {}, voice({NAN}))},
+                                     SpeakerInitializationMode::overwrite, true);
+    EXPECT_FALSE(speakers.hasSpeaker("8"));
+    EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 0, 0, 1}), 2)->id(), "6");
+}
+
+TEST(SpeakerManager, ANamedSpeakerIsKnownAgain) {
+    SpeakerManager speakers = manager();
+    speakers.assignSpeaker(voice({1}), 2);
+    Speaker speaker = speakers.getSpeaker("1").value();
+    speaker.name = "Anna";
+    speakers.upsertSpeaker(speaker);
+    const auto again = speakers.assignSpeaker(voice({0.8f, 0.6f}), 1);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->name, "Anna");
+    EXPECT_EQ(again->duration, 3);
+    EXPECT_EQ(again->rawEmbeddings.size(), 2u);
 }
 
 TEST(SpeakerManager, SparesPermanentSpeakers) {
     const auto start = [] {
         SpeakerManager speakers = manager();
-        speakers.upsertSpeaker(
-            {.id = "5", .name = "Anna", .currentEmbedding = voice({1}), .isPermanent = true});
-        speakers.upsertSpeaker({.id = "7", .name = "Ben", .currentEmbedding = voice({1, 0.1f})});
+        speakers.upsertSpeaker(Speaker("5", "Anna", voice({1}), 0, {}, {}, true));
+        speakers.upsertSpeaker(Speaker("7", "Ben", voice({1, 0.1f})));
         return speakers;
     };
     SpeakerManager speakers = start();
@@ -239,8 +268,12 @@ TEST(SpeakerManager, SparesPermanentSpeakers) {
 
 TEST(SpeakerManager, MovesWhatWasHeard) {
     SpeakerManager speakers = manager();
-    speakers.upsertSpeaker({.id = "a", .rawEmbeddings = raws(0, 2), .updateCount = 30});
-    speakers.upsertSpeaker({.id = "b", .updateCount = 10});
+    Speaker a("a", {}, {}), b("b", {}, {});
+    a.rawEmbeddings = raws(0, 2);
+    a.updateCount = 30;
+    b.updateCount = 10;
+    speakers.upsertSpeaker(a);
+    speakers.upsertSpeaker(b);
     EXPECT_FALSE(speakers.reassignSegment("2", "a", "b"));
     EXPECT_FALSE(speakers.reassignSegment("0", "a", "c"));
     EXPECT_TRUE(speakers.reassignSegment("0", "a", "a"));

@@ -21,6 +21,7 @@ namespace {
 
 constexpr int modelSampleRate = 16000;
 constexpr double frameStep = 0.016875; ///< seconds
+constexpr double windowFrames = 589;   ///< of the longest chunk
 
 /// One speaker of one chunk.
 struct LocalSpeaker {
@@ -105,6 +106,9 @@ DiarizerManager::DiarizerManager(const DiarizerConfig& config)
     constexpr float longest = float(EmbeddingExtractor::windowLength) / modelSampleRate;
     if (!(duration >= 1 && duration <= longest))
         throw DiarizerError(Case::processingFailed, "chunkDuration must be between 1 and 10 seconds");
+    const double frames = std::min(std::floor(double(duration) / frameStep), windowFrames);
+    if (!(float(frames * frameStep) >= config.minSpeechDuration))
+        throw DiarizerError(Case::processingFailed, "chunkDuration has no room for minSpeechDuration");
     if (!(overlap >= 0 && overlap < duration))
         throw DiarizerError(Case::processingFailed, "chunkOverlap must be shorter than chunkDuration");
 }

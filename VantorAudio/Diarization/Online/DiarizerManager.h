@@ -21,11 +21,15 @@ namespace vantor {
 ///     diarizer.initialize(DiarizerModels::load());
 ///     for (const TimedSpeakerSegment& turn : diarizer.performCompleteDiarization(samples).segments) …
 ///
+/// A live stream comes in blocks, a call for each. Nobody is heard in a block shorter than a turn
+/// (`minSpeechDuration`), and voices are told apart well from 3 s on: AudioStream gathers shorter ones.
+///
 /// One thread at a time.
 class DiarizerManager {
 public:
-    /// Throws DiarizerError `processingFailed` for chunks that the models can't hear whole, and for an
-    /// overlap that leaves no way forward. Both durations count in whole seconds.
+    /// Throws DiarizerError `processingFailed` for chunks that the models can't hear whole or that have no
+    /// room for the shortest turn, and for an overlap that leaves no way forward. Chunks and overlaps count
+    /// in whole seconds.
     explicit DiarizerManager(const DiarizerConfig& config = {});
 
     const DiarizerConfig& config() const { return config_; }

@@ -1,5 +1,7 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioConfig.h"
 
+#include "Platform/Audio/SampleConverter.h"
+
 namespace vantor::LFM3AudioConfig {
 
 Prompt asrPrompt(const std::optional<std::string>& language) {
@@ -13,8 +15,10 @@ std::vector<std::span<const float>> splitLongAudio(std::span<const float> sample
     if (samples.size() <= lengthOf(split.singlePass)) return {samples};
     const std::size_t frame = lengthOf(0.02), longest = lengthOf(split.maxSegment),
                       search = lengthOf(split.search);
-    const auto energyOf = [&](std::size_t sample) {
-        const float square = samples[sample] * samples[sample];
+    const auto energyOf = [&](std::size_t place) {
+        float sample = samples[place];
+        platform::cleanSamples({&sample, 1}); // or the running sum would never recover
+        const float square = sample * sample;
         return double(square);
     };
     std::vector<std::span<const float>> pieces;

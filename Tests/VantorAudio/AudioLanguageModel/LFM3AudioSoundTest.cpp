@@ -47,6 +47,8 @@ TEST(LFM3AudioSoundTest, LongRecordingsAreCutWhereTheyAreQuietest) {
     std::vector<float> loud = tone(65 * 16'000);
     std::fill_n(loud.begin() + 27 * 16'000, 320, 0.0f);
     EXPECT_EQ(cuts(loud).front(), 27 * 16'000 + 160u);
+    loud[26 * 16'000] = NAN;
+    EXPECT_EQ(cuts(loud).front(), 27 * 16'000 + 160u);
 }
 
 TEST(LFM3AudioSoundTest, FramesHoldTheLoudnessOfEachPitch) {

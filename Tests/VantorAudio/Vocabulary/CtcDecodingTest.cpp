@@ -116,6 +116,7 @@ protected:
         return {.melSpectrogram = {{},
                                    [this](const auto& input, const auto*, const auto&) {
                                        EXPECT_EQ(input.multiArray("audio")->count(), 240'000);
+                                       EXPECT_EQ((*input.multiArray("audio"))[0], 0);
                                        lengths.push_back(int((*input.multiArray("audio_length"))[0]));
                                        return ScriptedTransducer::features(
                                            {{melName, Array({1, 80, 1501}, ScriptedTransducer::float32)}});
@@ -127,8 +128,9 @@ protected:
     }
     CtcKeywordSpotter::SpotKeywordsResult spot(std::size_t samples, CustomVocabularyContext vocabulary = {}) {
         lengths.clear();
-        return CtcKeywordSpotter(models(), blank)
-            .spotKeywordsWithLogProbs(std::vector<float>(samples), vocabulary);
+        std::vector<float> sound(samples);
+        if (samples > 0) sound[0] = NAN; // which the networks must never hear
+        return CtcKeywordSpotter(models(), blank).spotKeywordsWithLogProbs(sound, vocabulary);
     }
 };
 

@@ -2,6 +2,7 @@
 
 #include "Platform/System/Host.h"
 
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <new>
@@ -12,14 +13,21 @@ namespace {
 
 constexpr std::size_t largePage = 2 << 20;
 
+std::atomic<std::uint64_t> refused = 0;
+
+[[noreturn]] void refuse() {
+    ++refused;
+    throw std::bad_alloc();
+}
+
 /// Whole pages of the system's own: they go back to it at once, and leave no holes for later ones.
 std::shared_ptr<void> allocatePages(std::size_t bytes) {
     // The system promises more memory than there is, and ends programs that believe it.
     constexpr std::size_t large = std::size_t{1} << 30;
-    if (bytes >= large && bytes >= host::availableMemory()) throw std::bad_alloc();
+    if (bytes >= large && bytes >= host::availableMemory()) refuse();
     const std::size_t mapped = bytes + largePage;
     void* const block = mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (block == MAP_FAILED) throw std::bad_alloc();
+    if (block == MAP_FAILED) refuse();
     const std::shared_ptr<void> memory(block, [mapped](void* start) { munmap(start, mapped); });
     const auto address = (reinterpret_cast<std::uintptr_t>(block) + largePage - 1) / largePage * largePage;
     auto* const start = reinterpret_cast<void*>(address);
@@ -36,8 +44,10 @@ std::shared_ptr<void> allocate(std::size_t bytes) {
     if (bytes >= largePage / 2) return allocatePages(bytes);
     constexpr std::size_t cacheLine = 64;
     void* const block = std::aligned_alloc(cacheLine, bytes / cacheLine * cacheLine + cacheLine);
-    if (!block) throw std::bad_alloc();
+    if (!block) refuse();
     return {block, std::free};
 }
+
+std::uint64_t refusedAllocations() { return refused; }
 
 } // namespace platform::network

@@ -1,5 +1,6 @@
 #include "Platform/Tasks/Task.h"
 
+#include <new>
 #include <system_error>
 #include <thread>
 
@@ -31,8 +32,12 @@ void detail::startThread(std::function<void()> body) {
             body = nullptr;
             std::unique_lock lock(threads.mutex);
             --threads.count;
-            // Only then are the thread's own objects gone too.
-            std::notify_all_at_thread_exit(threads.changed, std::move(lock));
+            try {
+                // Only then are the thread's own objects gone too.
+                std::notify_all_at_thread_exit(threads.changed, std::move(lock));
+            } catch (const std::bad_alloc&) {
+                threads.changed.notify_all(); // a little early
+            }
         }).detach();
     } catch (const std::system_error&) {
         std::lock_guard lock(threads.mutex);

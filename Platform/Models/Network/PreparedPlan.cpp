@@ -1,5 +1,7 @@
 #include "Platform/Models/Network/PreparedPlan.h"
 
+#include "Platform/Models/Memory.h"
+
 #include <utility>
 
 namespace platform::network {
@@ -18,8 +20,13 @@ PreparedPlan::Loan::Loan(PreparedPlan& from) : owner(from) {
 }
 
 PreparedPlan::Loan::~Loan() {
-    const std::lock_guard lock(owner.mutex_);
-    owner.idle_.push_back(std::move(workspace));
+    const std::uint64_t refused = refusedAllocations();
+    {
+        const std::lock_guard lock(owner.mutex_);
+        owner.idle_.push_back(std::move(workspace));
+        if (std::exchange(owner.refusedBefore_, refused) == refused) return;
+    }
+    owner.releaseIdle(); // others need the memory now
 }
 
 PreparedPlan::Reusable PreparedPlan::reusableFor(const std::vector<std::uint64_t>& fingerprints) {

@@ -48,8 +48,9 @@ private:
     const Plan plan_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Plan::Workspace>> idle_;
-    std::size_t workspaces_ = 0; ///< the idle ones and those at work
-    std::list<Reusable> kept_;   ///< the last used first
+    std::size_t workspaces_ = 0;      ///< the idle ones and those at work
+    std::uint64_t refusedBefore_ = 0; ///< `refusedAllocations` when the last prediction ended
+    std::list<Reusable> kept_;        ///< the last used first
 };
 
 } // namespace platform::network

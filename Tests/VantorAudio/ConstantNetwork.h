@@ -15,8 +15,8 @@ struct ConstantNetwork {
     struct Port {
         std::string name;
         platform::MLMultiArray::Shape shape;
-        bool isWhole = false; ///< 32-bit integers
-        int value = 1;        ///< of each element that it gives
+        bool isWhole = false;          ///< 32-bit integers
+        std::vector<int> values = {1}; ///< that it gives: one for each element, or one for all
     };
     std::vector<Port> inputs, outputs;
 
@@ -28,9 +28,14 @@ struct ConstantNetwork {
         };
         for (const Port& input : inputs) parameters += (parameters.empty() ? "" : ", ") + declare(input);
         for (const Port& output : outputs) {
-            body += fmt::format("{} = fill(shape = tensor<int32, [{}]>({}), value = {}({}));\n",
-                                declare(output), output.shape.size(), output.shape,
-                                output.isWhole ? "int32" : "fp32", output.value);
+            const std::string shape =
+                                  fmt::format("tensor<int32, [{}]>({})", output.shape.size(), output.shape),
+                              type = output.isWhole ? "int32" : "fp32";
+            body += declare(output);
+            body += output.values.size() == 1
+                        ? fmt::format(" = fill(shape = {}, value = {}({}));\n", shape, type, output.values[0])
+                        : fmt::format(" = reshape(shape = {}, x = tensor<{}, [{}]>({}));\n", shape, type,
+                                      output.values.size(), output.values);
             results += (results.empty() ? "" : ", ") + output.name;
         }
         return {{folder + "/coremldata.bin", "x"},

@@ -5,7 +5,9 @@
 #include "Platform/System/Files.h"
 #include "Platform/Text/Forms.h"
 #include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Multilingual/NemotronMultilingualStreamingConfig.h"
 #include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/ModelInputs.h"
 
 #include <fmt/format.h>
 
@@ -127,6 +129,30 @@ std::optional<std::int64_t> batchLength(const NemotronNetworks& networks) {
 bool encoderIsStateful(const NemotronNetworks& networks) {
     const auto encoder = networks.find(NemotronNetwork::encoder);
     return encoder != networks.end() && !encoder->second.modelDescription().stateDescriptionsByName.empty();
+}
+
+void requireFitting(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config) {
+    using Shape = platform::MLMultiArray::Shape;
+    using enum NemotronNetwork;
+    const Shape frame{1, config.encoderDim, 1}, memory{config.decoderLayers, 1, config.decoderHidden};
+    const std::multimap<NemotronNetwork, std::pair<const char*, Shape>> inputs{
+        {encoder, {"mel", {1, config.melFeatures, config.totalMelFrames}}},
+        {encoder, {"prompt_id", {1}}},
+        {decoder, {"h_in", memory}},
+        {joint, {"encoder", frame}},
+        {joint, {"decoder", {1, config.decoderHidden, 1}}},
+        {decoderJointArgmax, {"h_in", memory}},
+        {decoderJointArgmax, {"encoder", frame}},
+        {decoderJointNoEncProj, {"h_in", memory}},
+        {decoderJoint, {"h_in", memory}},
+        {decoderJoint, {"encoder", frame}},
+        {jointNoEncProjBatched, {"decoder", {1, config.decoderHidden, 1}}}};
+    for (const auto& [network, input] : inputs)
+        if (const auto found = networks.find(network); found != networks.end())
+            requireInput(found->second, compiledName(network), input.first, input.second);
+    if (encoderIsStateful(networks)) return;
+    requireInput(networks.at(encoder), compiledName(encoder), "cache_channel", config.cacheChannelShape);
+    requireInput(networks.at(encoder), compiledName(encoder), "cache_time", config.cacheTimeShape);
 }
 
 bool hasDecodePath(const NemotronNetworks& networks) {

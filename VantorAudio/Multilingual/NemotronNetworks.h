@@ -11,6 +11,7 @@
 namespace vantor {
 
 class AppLogger;
+struct NemotronMultilingualStreamingConfig;
 
 /// What the folder of a multilingual model set may hold, in the order in which it is loaded. The encoder
 /// hears a chunk. The others find the tokens in it: `decoder` with `joint`, or a fused network that does the
@@ -54,6 +55,9 @@ std::optional<platform::MLPredictionOptions> makePredictionOptions(const platfor
 std::optional<std::int64_t> batchLength(const NemotronNetworks& networks);
 /// Whether the encoder keeps its memory itself.
 bool encoderIsStateful(const NemotronNetworks& networks);
+/// Refuses networks of other sizes than "metadata.json" tells, and of other recognisers: throws
+/// AsrModelsError.
+void requireFitting(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config);
 /// Whether there is a way from frames to tokens.
 bool hasDecodePath(const NemotronNetworks& networks);
 

@@ -137,6 +137,7 @@ Shared Shared::preloadShared(const Path& folder,
     } else if (!hasDecoder && !hasJoint) {
         logger().info("Lean B1 ship: bare decoder/joint omitted; using fused decode path only.");
     }
+    NemotronNetworkFiles::requireFitting(models.networks, models.config);
     models.tokenizer = std::make_shared<const NemotronMultilingualTokenizer>(folder / names::tokenizer,
                                                                              models.config.langTagTokenIds);
     logger().info("Shared models preload complete — ready for N consumers");

@@ -24,7 +24,8 @@ struct SharedNemotronMultilingualModels {
 
     static platform::MLModelConfiguration defaultConfiguration();
     /// Opens all that a folder holds. Throws ASRError `processingFailed` when something is missing or
-    /// useless, platform::MLModelError, platform::FileError and platform::JsonError.
+    /// useless, AsrModelsError when the networks don't fit, platform::MLModelError, platform::FileError and
+    /// platform::JsonError.
     static SharedNemotronMultilingualModels
     preloadShared(const platform::Path& folder,
                   const std::optional<platform::MLModelConfiguration>& configuration = {});

@@ -49,28 +49,42 @@ Manager::StreamingNemotronMultilingualAsrManager(
 }
 
 void Manager::cleanup() {
+    loading_.interrupt();
     const OperationGate::UninterruptedTurn turn(gate_);
     resetStream();
-    for (const NemotronNetwork network : {encoder, decoder, joint}) networks_.erase(network);
     melExtractor_.reset();
     prefetchMelExtractor_.reset();
     stream_.networks.reset();
-    setTokenizer(nullptr);
+    vocabularyBias_.reset();
+    {
+        std::lock_guard lock(mutex_);
+        for (const NemotronNetwork network : {encoder, decoder, joint}) networks_.erase(network);
+        tokenizer_.reset();
+    }
     logger_.info("StreamingNemotronMultilingualAsrManager resources cleaned up");
 }
 
 // Sound
 
+bool Manager::isReady() const {
+    std::lock_guard lock(mutex_);
+    return tokenizer_ && networks_.contains(encoder) && NemotronNetworkFiles::hasDecodePath(networks_);
+}
+
 void Manager::requireReady() const {
-    if (!stream_.networks || !melExtractor_ || !tokenizer_ || !networks_.contains(encoder) ||
-        !NemotronNetworkFiles::hasDecodePath(networks_))
-        throw ASRError::notInitialized();
+    if (!isReady()) throw ASRError::notInitialized();
 }
 
 void Manager::appendAudio(const platform::AVAudioPCMBuffer& buffer) { audio_.append(buffer); }
 
 void Manager::process(const platform::AVAudioPCMBuffer& buffer) {
-    const OperationGate::Turn turn(gate_);
+    std::optional<OperationGate::Turn> turn;
+    try {
+        turn.emplace(gate_);
+    } catch (const platform::CancellationError&) {
+        if (isReady()) audio_.append(buffer);
+        throw;
+    }
     requireReady();
     audio_.append(buffer);
     decodeWholeChunks();
@@ -186,7 +200,7 @@ void Manager::resetStream() {
     }
     if (vocabularyBias_) vocabularyBias_->resetMatchState();
     try {
-        resetStates();
+        resetStates(initialNetworkState(config_, networks_));
     } catch (const platform::MLModelError& error) {
         logger_.error(std::string("Failed to reset states: ") + error.what());
     }

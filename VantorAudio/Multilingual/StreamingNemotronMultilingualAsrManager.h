@@ -1,6 +1,7 @@
 #pragma once
 
 #include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/Interruption.h"
 #include "VantorAudio/Foundation/OperationGate.h"
 #include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
 #include "VantorAudio/Multilingual/SharedNemotronMultilingualModels.h"
@@ -31,9 +32,9 @@ namespace vantor {
 ///     recognizer.process(samples); // any number of times
 ///     const std::string text = recognizer.finish();
 ///
-/// Any thread may call it. Calls that use networks wait for each other; those marked `now` return at once,
-/// also while others work and from within the callback. Loading and decoding throw
-/// platform::CancellationError in a cancelled task; all else is done there too.
+/// Any thread may call it. Calls that use networks wait for each other, but not for networks that are being
+/// loaded; those marked `now` return at once, also while others work and from within the callback. Loading
+/// and decoding throw platform::CancellationError in a cancelled task; all else is done there too.
 ///
 /// A chunk that fails stays, and is decoded anew as if it had never been tried; until then its first tokens
 /// can be seen.
@@ -56,12 +57,12 @@ public:
         const Tuning& tuning = Tuning::ofProcess());
 
     /// Networks that the folder lacks stay from the one before, if they fit. Sound that waits stays too; the
-    /// language's prompt doesn't. Throws ASRError, platform::MLModelError, platform::FileError and
-    /// platform::JsonError; then another load is needed.
+    /// language's prompt doesn't. Throws AsrModelsError for networks that don't fit, ASRError,
+    /// platform::MLModelError, platform::FileError and platform::JsonError; then all stays as it was.
     void loadModels(const platform::Path& folder);
     /// Uses networks that other streams use too.
     void loadFromShared(const SharedNemotronMultilingualModels& models);
-    /// A reset, and lets go of the models.
+    /// A reset, and lets go of the models. Loads that are running end with CancellationError.
     void cleanup();
 
     /// The user's words get a better chance. None switches that off.
@@ -79,7 +80,7 @@ public:
     /// Keeps sound of any format for the next processing. Now.
     void appendAudio(const platform::AVAudioPCMBuffer& buffer);
     /// Decodes all complete chunks; the text comes to the callback. Throws ASRError `notInitialized` without
-    /// models, and keeps nothing then.
+    /// models, and keeps nothing then. A cancelled one keeps the sound for the next.
     void process(const platform::AVAudioPCMBuffer& buffer);
     void process(std::span<const float> samples); ///< 16 kHz mono
     /// Decodes the rest too, and begins a new text; sound that follows goes on from here.
@@ -195,17 +196,18 @@ private:
     };
 
     // Loading
-    void beginLoading(const NemotronMultilingualStreamingConfig& config);
-    void prepareNetworks();
-    void warmupModels();
+    SharedNemotronMultilingualModels open(const platform::Path& folder) const;
+    void warmUp(const SharedNemotronMultilingualModels& models, std::int64_t batchLength) const;
+    void begin(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder);
     void rebuildVocabularyBias();
     void loadLogitsStepDecoderForVocabulary();
-    NetworkState initialNetworkState() const;
-    void resetStates();
+    static NetworkState initialNetworkState(const NemotronMultilingualStreamingConfig& config,
+                                            const NemotronNetworks& networks);
+    void resetStates(NetworkState state);
     void resetStream();
-    void setTokenizer(std::shared_ptr<const NemotronMultilingualTokenizer> tokenizer);
 
     // Sound
+    bool isReady() const;
     void requireReady() const;
     void decodeWholeChunks();
     void processChunkTracked(std::span<const float> chunk, std::span<const float> next);
@@ -252,11 +254,12 @@ private:
     const AppLogger logger_{"NemotronMultilingualStreaming"};
     const Tuning tuning_;
 
+    OperationGate loadingGate_; ///< for one load at a time
+    Interruption loading_;
+
     // Written under the gate alone.
     mutable OperationGate gate_;
-    NemotronNetworks networks_;
     std::map<NemotronNetwork, platform::MLPredictionOptions> predictionOptions_;
-    std::int64_t jointNoEncProjBatchedK_ = 8;
     std::optional<NemotronMelExtractor> melExtractor_, prefetchMelExtractor_;
     std::optional<platform::Path> modelDirectory_; ///< of the networks, if they came from one
     std::vector<CustomVocabularyTerm> vocabularyTerms_;
@@ -287,6 +290,8 @@ private:
     /// callback.
     mutable std::mutex mutex_;
     NemotronMultilingualStreamingConfig config_;
+    NemotronNetworks networks_;
+    std::int64_t jointNoEncProjBatchedK_ = 8;
     platform::MLModelConfiguration mlConfiguration_;
     std::shared_ptr<const NemotronMultilingualTokenizer> tokenizer_;
     std::vector<int> accumulatedTokenIds_;

@@ -129,9 +129,11 @@ void Manager::rebuildVocabularyBias() {
 void Manager::loadLogitsStepDecoderForVocabulary() {
     if (!modelDirectory_ || !NemotronNetworkFiles::find(*modelDirectory_, decoderJoint)) return;
     try {
-        networks_.emplace(decoderJoint, platform::MLModel(NemotronNetworkFiles::locateModelBundle(
-                                                              *modelDirectory_, decoderJoint, logger_),
-                                                          mlConfiguration_));
+        const platform::MLModel model(
+            NemotronNetworkFiles::locateModelBundle(*modelDirectory_, decoderJoint, logger_),
+            mlConfiguration_);
+        std::lock_guard lock(mutex_);
+        networks_.emplace(decoderJoint, model);
         logger_.info("Loaded decoder_joint for custom vocabulary — the fused-argmax (B2) path exposes no "
                      "logits, so biased decoding uses B1");
     } catch (const platform::Error& error) {

@@ -52,31 +52,29 @@ void logSpeculation(const AppLogger& logger, bool hasBatchedJoint, std::int64_t 
 
 } // namespace
 
-/// What belonged to the networks before goes: state, tokens, and networks that can't work with the new ones.
-void Manager::beginLoading(const NemotronMultilingualStreamingConfig& config) {
-    const auto sizes = [](const NemotronMultilingualStreamingConfig& of) {
-        return std::tuple(of.vocabSize, of.blankIdx, of.encoderDim, of.decoderHidden, of.decoderLayers);
-    };
-    if (sizes(config) != sizes(config_)) {
-        networks_.clear();
-        jointNoEncProjBatchedK_ = 8;
-    }
-    returnToCheckpoint();
-    stream_.networks.reset();
-    stream_.frameBase = 0;
-    rescue_ = {};
-    currentPromptId_ = std::int32_t(config.defaultPromptId);
-    melExtractor_.emplace(int(config.melFeatures));
-    prefetchMelExtractor_.emplace(int(config.melFeatures));
-    std::lock_guard lock(mutex_);
-    config_ = config;
-    tokenizer_.reset(); // nothing works until the new one is there
-    accumulatedTokenIds_.clear();
-    accumulatedTokenTimings_.clear();
+void Manager::loadModels(const platform::Path& folder) {
+    const Interruption::Scope scope(loading_);
+    const OperationGate::Turn loadingTurn(loadingGate_);
+    SharedNemotronMultilingualModels models = open(folder);
+    const OperationGate::Turn turn(gate_);
+    begin(models, folder);
+    logger_.info(
+        fmt::format("Nemotron multilingual models loaded successfully ({}ms chunks).", config_.chunkMs));
 }
 
-void Manager::loadModels(const platform::Path& folder) {
+void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
+    shared.config.requireUsable();
+    const Interruption::Scope scope(loading_);
+    const OperationGate::Turn loadingTurn(loadingGate_); // the last call's models are there in the end
+    SharedNemotronMultilingualModels models = shared;
     const OperationGate::Turn turn(gate_);
+    begin(models, std::nullopt);
+    logger_.info(fmt::format("Nemotron multilingual manager initialized from shared models ({}ms chunks).",
+                             config_.chunkMs));
+}
+
+/// Everything in the folder, warm, with those networks of the set before that it lacks and that fit.
+SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) const {
     logger_.info("Loading Nemotron multilingual CoreML models from " + folder.string() + "...");
     const platform::Path metadata = folder / names::metadata;
     if (!files::exists(metadata))
@@ -85,141 +83,155 @@ void Manager::loadModels(const platform::Path& folder) {
                                          "lang_tag_token_ids.");
     const auto config = NemotronMultilingualStreamingConfig::fromFile(metadata);
     config.requireUsable();
-    beginLoading(config);
-    modelDirectory_ = folder;
     logger_.info(fmt::format("Loaded multilingual config: {}ms chunks, vocab={}, {} prompts, default={}",
                              config.chunkMs, config.vocabSize, config.numPrompts, config.defaultPromptId));
 
+    SharedNemotronMultilingualModels models{
+        .networks = {}, .config = config, .tokenizer = {}, .mlConfiguration = {}};
+    NemotronNetworks before;
+    std::int64_t batchLength = 8;
+    {
+        std::lock_guard lock(mutex_);
+        models.mlConfiguration = mlConfiguration_;
+        const auto sizes = [](const NemotronMultilingualStreamingConfig& of) {
+            return std::tuple(of.vocabSize, of.blankIdx, of.encoderDim, of.decoderHidden, of.decoderLayers);
+        };
+        if (sizes(config) == sizes(config_)) {
+            before = networks_;
+            batchLength = jointNoEncProjBatchedK_;
+        }
+    }
+
     const auto load = [&](NemotronNetwork network, const char* variable) {
         const platform::Path file = NemotronNetworkFiles::locateModelBundle(folder, network, logger_);
-        networks_.insert_or_assign(
+        models.networks.emplace(
             network, platform::MLModel(file, variable ? NemotronNetworkFiles::computeUnitOverride(
-                                                            variable, mlConfiguration_, logger_)
-                                                      : mlConfiguration_));
+                                                            variable, models.mlConfiguration, logger_)
+                                                      : models.mlConfiguration));
     };
     load(encoder, "VANTORAUDIO_ENCODER_CU");
-    if (NemotronNetworkFiles::encoderIsStateful(networks_))
+    if (NemotronNetworkFiles::encoderIsStateful(models.networks))
         logger_.info("Loaded stateful encoder (MLState cache) — using ANE-resident cache path");
     for (const Loading& next : optionalNetworks) {
         // One fused network is enough: the quickest.
-        const bool hasBetter = (next.network == decoderJointNoEncProj || next.network == decoderJoint) &&
-                               (networks_.contains(decoderJointArgmax) ||
-                                (next.network == decoderJoint && networks_.contains(decoderJointNoEncProj)));
-        if (hasBetter || !NemotronNetworkFiles::find(folder, next.network)) continue;
-        load(next.network, next.variable);
-        if (next.message) logger_.info(next.message);
+        const auto has = [&](NemotronNetwork network) { return models.networks.contains(network); };
+        if ((next.network == decoderJointNoEncProj || next.network == decoderJoint) &&
+            (has(decoderJointArgmax) || has(decoderJointNoEncProj)))
+            continue;
+        if (NemotronNetworkFiles::find(folder, next.network)) {
+            load(next.network, next.variable);
+            if (next.message) logger_.info(next.message);
+        } else if (const auto old = before.find(next.network); old != before.end()) {
+            models.networks.insert(*old);
+        }
     }
-    if (const auto length = NemotronNetworkFiles::batchLength(networks_)) {
-        jointNoEncProjBatchedK_ = *length;
+    NemotronNetworkFiles::requireFitting(models.networks, config);
+    if (const auto length = NemotronNetworkFiles::batchLength(models.networks)) {
+        batchLength = *length;
         logger_.info(fmt::format("Smart-spec K = {} (from joint_noencproj_batched encoder_proj input shape)",
                                  *length));
     }
-    logSpeculation(logger_, networks_.contains(jointNoEncProjBatched), jointNoEncProjBatchedK_);
+    logSpeculation(logger_, models.networks.contains(jointNoEncProjBatched), batchLength);
 
-    setTokenizer(std::make_shared<const NemotronMultilingualTokenizer>(folder / names::tokenizer,
-                                                                       config.langTagTokenIds));
-    prepareNetworks();
-    warmupModels();
-    logger_.info(
-        fmt::format("Nemotron multilingual models loaded successfully ({}ms chunks).", config.chunkMs));
+    models.tokenizer = std::make_shared<const NemotronMultilingualTokenizer>(folder / names::tokenizer,
+                                                                             config.langTagTokenIds);
+    warmUp(models, batchLength);
+    return models;
 }
 
-void Manager::loadFromShared(const SharedNemotronMultilingualModels& models) {
-    const OperationGate::Turn turn(gate_);
-    models.config.requireUsable();
-    beginLoading(models.config);
-    modelDirectory_.reset();
-    networks_ = models.networks;
+/// Takes a whole set in, or throws and changes nothing. What belonged to the one before goes: state and
+/// tokens. Its networks are in `models` then.
+void Manager::begin(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder) {
+    std::map<NemotronNetwork, platform::MLPredictionOptions> options;
+    for (const auto& [network, model] : models.networks)
+        if (auto own = NemotronNetworkFiles::makePredictionOptions(model))
+            options.emplace(network, *std::move(own));
+    NetworkState state = initialNetworkState(models.config, models.networks);
+    NemotronMelExtractor now(int(models.config.melFeatures)), ahead(int(models.config.melFeatures));
+
+    returnToCheckpoint();
+    predictionOptions_ = std::move(options);
+    melExtractor_.emplace(std::move(now));
+    prefetchMelExtractor_.emplace(std::move(ahead));
+    modelDirectory_ = folder;
+    stream_.frameBase = 0;
+    currentPromptId_ = std::int32_t(models.config.defaultPromptId);
     {
         std::lock_guard lock(mutex_);
+        config_ = models.config;
+        networks_.swap(models.networks);
+        jointNoEncProjBatchedK_ =
+            NemotronNetworkFiles::batchLength(networks_).value_or(jointNoEncProjBatchedK_);
         mlConfiguration_ = models.mlConfiguration;
-    }
-    jointNoEncProjBatchedK_ = NemotronNetworkFiles::batchLength(networks_).value_or(jointNoEncProjBatchedK_);
-    setTokenizer(models.tokenizer);
-    prepareNetworks();
-    logger_.info(fmt::format("Nemotron multilingual manager initialized from shared models ({}ms chunks).",
-                             models.config.chunkMs));
-}
-
-void Manager::setTokenizer(std::shared_ptr<const NemotronMultilingualTokenizer> tokenizer) {
-    {
-        std::lock_guard lock(mutex_);
-        tokenizer_ = std::move(tokenizer);
+        tokenizer_ = models.tokenizer;
+        accumulatedTokenIds_.clear();
+        accumulatedTokenTimings_.clear();
     }
     rebuildVocabularyBias();
+    resetStates(std::move(state));
 }
 
-void Manager::prepareNetworks() {
-    predictionOptions_.clear();
-    for (const auto& [network, model] : networks_)
-        if (auto options = NemotronNetworkFiles::makePredictionOptions(model))
-            predictionOptions_.emplace(network, *std::move(options));
-    resetStates();
-}
-
-Manager::NetworkState Manager::initialNetworkState() const {
+Manager::NetworkState Manager::initialNetworkState(const NemotronMultilingualStreamingConfig& config,
+                                                   const NemotronNetworks& networks) {
     const auto caches = EncoderCacheManager::createInitialCaches(
-        {.channelShape = config_.cacheChannelShape, .timeShape = config_.cacheTimeShape, .lenShape = {1}});
+        {.channelShape = config.cacheChannelShape, .timeShape = config.cacheTimeShape, .lenShape = {1}});
     caches.len.set(0, 1);
-    const Array::Shape shape{config_.decoderLayers, 1, config_.decoderHidden};
+    const Array::Shape shape{config.decoderLayers, 1, config.decoderHidden};
     NetworkState state{.encoder = {caches.channel, caches.time, caches.len},
                        .encoderState = {},
-                       .decoder = {int(config_.blankIdx), Array(shape, MLMultiArrayDataType::float32),
+                       .decoder = {int(config.blankIdx), Array(shape, MLMultiArrayDataType::float32),
                                    Array(shape, MLMultiArrayDataType::float32)}};
-    if (NemotronNetworkFiles::encoderIsStateful(networks_))
-        state.encoderState = networks_.at(encoder).makeState();
+    if (NemotronNetworkFiles::encoderIsStateful(networks))
+        state.encoderState = networks.at(encoder).makeState();
     return state;
 }
 
-void Manager::resetStates() {
+void Manager::resetStates(NetworkState state) {
     lastDeliveredPartialText_.reset();
-    stream_.networks = initialNetworkState();
+    stream_.networks = std::move(state);
     rescue_ = {};
     detectedBlankSpanCount_ = blankRescueCount_ = 0;
 }
 
 /// What a network does only the first time is done before the first chunk waits for it.
-void Manager::warmupModels() {
-    const NetworkState& state = *stream_.networks;
+void Manager::warmUp(const SharedNemotronMultilingualModels& models, std::int64_t batchLength) const {
+    const NemotronMultilingualStreamingConfig& config = models.config;
+    const NemotronNetworks& networks = models.networks;
+    const NetworkState state = initialNetworkState(config, networks);
     const auto zeros = [](Array::Shape shape) {
         return Array(std::move(shape), MLMultiArrayDataType::float32);
     };
-    const auto run = [&](NemotronNetwork network, const auto& input, bool freshOutputs = true) {
+    const auto run = [&](NemotronNetwork network, Features input) {
+        const auto found = networks.find(network);
+        if (found == networks.end()) return;
         try {
-            if (networks_.contains(network)) predict(network, input(), freshOutputs);
+            found->second.prediction(platform::MLDictionaryFeatureProvider(std::move(input)));
         } catch (const platform::Error&) { // the first chunk will tell
         }
     };
-    run(encoder, [&] {
-        return Features{{"mel", zeros({1, config_.melFeatures, config_.totalMelFrames})},
-                        {"mel_length", Array::ofInts({1}, {std::int32_t(config_.totalMelFrames)})},
-                        {"cache_channel", state.encoder.channel},
-                        {"cache_time", state.encoder.time},
-                        {"cache_len", state.encoder.length},
-                        {"prompt_id", Array::ofInts({1}, {currentPromptId_})}};
-    });
+    run(encoder, {{"mel", zeros({1, config.melFeatures, config.totalMelFrames})},
+                  {"mel_length", Array::ofInts({1}, {std::int32_t(config.totalMelFrames)})},
+                  {"cache_channel", state.encoder.channel},
+                  {"cache_time", state.encoder.time},
+                  {"cache_len", state.encoder.length},
+                  {"prompt_id", Array::ofInts({1}, {std::int32_t(config.defaultPromptId)})}});
+    const Features token{{"token", Array::ofInts({1, 1}, {state.decoder.lastToken})},
+                         {"token_length", Array::ofInts({1}, {1})},
+                         {"h_in", state.decoder.hidden},
+                         {"c_in", state.decoder.cell}};
+    Features tokenAndFrame = token;
+    tokenAndFrame.emplace("encoder", zeros({1, config.encoderDim, 1}));
     constexpr std::int64_t width = 640;
-    const auto frame = [&] { return zeros({1, config_.encoderDim, 1}); };
-    const auto fusedInput = [&] {
-        Features input = tokenInput(state.decoder, false);
-        input.emplace("encoder", frame());
-        return input;
-    };
-    if (networks_.contains(decoderJointArgmax)) {
-        run(decoderJointArgmax, fusedInput);
-    } else if (networks_.contains(decoderJoint)) {
-        run(decoderJoint, fusedInput);
-    } else if (networks_.contains(decoder) && networks_.contains(joint)) {
-        run(decoder, [&] { return tokenInput(state.decoder, false); });
-        run(joint, [&] { return Features{{"encoder", frame()}, {"decoder", zeros({1, width, 1})}}; });
+    if (networks.contains(decoderJointArgmax)) {
+        run(decoderJointArgmax, tokenAndFrame);
+    } else if (networks.contains(decoderJoint)) {
+        run(decoderJoint, tokenAndFrame);
+    } else if (networks.contains(decoder) && networks.contains(joint)) {
+        run(decoder, token);
+        run(joint, {{"encoder", zeros({1, config.encoderDim, 1})}, {"decoder", zeros({1, width, 1})}});
     }
-    run(
-        jointNoEncProjBatched,
-        [&] {
-            return Features{{"encoder_proj", zeros({1, jointNoEncProjBatchedK_, width})},
-                            {"decoder", zeros({1, width, 1})}};
-        },
-        false);
+    run(jointNoEncProjBatched,
+        {{"encoder_proj", zeros({1, batchLength, width})}, {"decoder", zeros({1, width, 1})}});
     logger_.info("Model warm-up complete");
 }
 

@@ -96,7 +96,7 @@ void Manager::rescueDecode(const Span& span) {
     };
     rescued_.emplace();
     try {
-        stream_.networks = initialNetworkState();
+        stream_.networks = initialNetworkState(config_, networks_);
         applyForcedPrefixIfNeeded();
         stream_.frameBase = std::max<std::int64_t>(startFrame, 0);
         // What follows the last sound brings out the last words.

@@ -96,7 +96,7 @@ protected:
 private:
     void decodeWindows(bool isFinal);
 
-    OperationGate loadingGate_;
+    OperationGate loadingGate_; ///< for one load at a time
     Interruption loading_;
     std::atomic<bool> hasModels_ = false;
 

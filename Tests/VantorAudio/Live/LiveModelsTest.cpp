@@ -74,7 +74,7 @@ public:
                           : family.streamingEncoderFile(precision, config.contextSuffix()),
                 {{{"mel", {1, 128, (isOffline ? 240'000 : config.windowSamples()) / 160 + 1}},
                   {"mel_length", {1}, true}},
-                 {{"encoder", {1, 8, 20}}, {"encoder_length", {1}, true, 20}}});
+                 {{"encoder", {1, 8, 20}}, {"encoder_length", {1}, true, {20}}}});
             addDecoder(family.decoderFile(), family.jointDecisionFile(), 2, 8);
             files["vocab.json"] = R"({"1": "▁)" + word + R"("})";
             files["metadata.json"] = "{}";

@@ -3,19 +3,25 @@
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
-#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Tasks/Task.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/ConstantNetwork.h"
 #include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/AsrModelsError.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <atomic>
 #include <cmath>
+#include <fstream>
+#include <sys/stat.h>
 
 using namespace vantor;
+namespace files = platform::files;
 using enum NemotronNetwork;
 using platform::MLFeatureProvider;
 using platform::MLMultiArray;
@@ -443,6 +449,23 @@ TEST(MultilingualRecognizer, QuietChunksAreSkippedFromTheSecondOn) {
     EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 4 * 14)));
 }
 
+TEST(MultilingualRecognizer, ACancelledCallKeepsItsSound) {
+    Script script;
+    script.words = {{100, {1}}};
+    const platform::Cancellation cancellation;
+    cancellation.cancel();
+    Manager manager({}, withoutRescue);
+    const auto processCancelled = [&] {
+        const platform::CancellationScope scope(cancellation);
+        EXPECT_THROW(manager.process(sound()), platform::CancellationError);
+    };
+    processCancelled();
+    manager.loadFromShared(script.models({decoderJoint}));
+    EXPECT_EQ(manager.finish(), "") << "kept sound without models";
+    processCancelled();
+    EXPECT_EQ(manager.finish(), "w1");
+}
+
 TEST(MultilingualRecognizer, TheChosenLanguageGoesAheadOfTheFirstWord) {
     Script script;
     Manager manager({}, withoutRescue);
@@ -472,55 +495,6 @@ TEST(MultilingualRecognizer, TidiesTheEndOfAText) {
               {"   ", "en", "   "}};
     for (const auto& [text, language, tidy] : cases)
         EXPECT_EQ(Manager::tidyTerminalPunctuation(text, language), tidy);
-}
-
-TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
-    const platform::TemporaryFolder folder;
-    platform::files::write(folder / "tokenizer.json", R"({"0": "a"})");
-    std::vector<std::string> log;
-    const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
-    Manager manager;
-    EXPECT_THROW(manager.loadModels(folder.path()), ASRError);
-    for (const char* useless : {R"({"chunk_mel_frames": 0})", R"({"total_mel_frames": 5})",
-                                R"({"default_prompt_id": 99999999999})", R"({"encoder_dim": -1})"}) {
-        platform::files::write(folder / "metadata.json", useless);
-        EXPECT_THROW(manager.loadModels(folder.path()), ASRError) << useless;
-        EXPECT_THROW(SharedNemotronMultilingualModels::preloadShared(folder.path()), ASRError) << useless;
-    }
-    platform::files::write(folder / "metadata.json", "{}");
-    platform::files::copy(test::resources() / "speech-mini/MelSpectrogram.mlmodelc",
-                          folder / "encoder.mlmodelc");
-    log.clear();
-    manager.loadModels(folder.path());
-    EXPECT_THAT(
-        log,
-        ElementsAre(HasSubstr("Loading Nemotron multilingual"),
-                    HasSubstr("1120ms chunks, vocab=13087, 128 prompts, default=101"),
-                    HasSubstr("Smart-spec: assets missing (joint_noencproj_batched.mlpackage); falling back"),
-                    HasSubstr("Model warm-up complete"), HasSubstr("loaded successfully (1120ms chunks).")));
-    EXPECT_THROW(manager.process(sound()), ASRError);
-    try {
-        SharedNemotronMultilingualModels::preloadShared(folder.path());
-        ADD_FAILURE();
-    } catch (const ASRError& error) {
-        EXPECT_THAT(error.what(), HasSubstr(": provide a fused decoder_joint (B1/B3) or both bare decoder"));
-    }
-
-    platform::files::copy(folder / "encoder.mlmodelc", folder / "decoder_joint.mlmodelc");
-    EXPECT_TRUE(
-        SharedNemotronMultilingualModels::preloadShared(folder.path()).networks.contains(decoderJoint));
-    platform::files::copy(folder / "encoder.mlmodelc", folder / "joint_noencproj_batched.mlmodelc");
-    EXPECT_THROW(SharedNemotronMultilingualModels::preloadShared(folder.path()), ASRError);
-
-    platform::files::remove(folder / "tokenizer.json");
-    EXPECT_THROW(manager.loadModels(folder.path()), platform::FileError);
-    manager.reset();
-    try {
-        manager.process(sound());
-        ADD_FAILURE() << "the new networks work with the old vocabulary";
-    } catch (const ASRError& error) {
-        EXPECT_STREQ(error.what(), ASRError::notInitialized().what());
-    }
 }
 
 namespace {
@@ -598,6 +572,13 @@ public:
         }
     }
     const platform::Path& path() const { return folder_.path(); }
+    /// In the place of one that is there, or new.
+    void write(NemotronNetwork network, const ConstantNetwork& other) const {
+        for (const auto& [name, content] : other.contents(NemotronNetworkFiles::compiledName(network))) {
+            files::createFolder((folder_ / name).parent_path());
+            files::write(folder_ / name, content);
+        }
+    }
 
 private:
     void write(NemotronNetwork network, const std::string& inputs, const std::string& body,
@@ -667,4 +648,107 @@ TEST(MultilingualRecognizer, TurnsSoundIntoTextWithTheNetworksOfAFolder) {
             EXPECT_EQ(recognizer->specWindowsTotal() > 0, way.contains(jointNoEncProjBatched));
         }
     }
+}
+
+TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
+    const NetworkFolder folder({});
+    const platform::Path metadata = folder.path() / "metadata.json", table = folder.path() / "tokenizer.json";
+    const std::string settings = files::read(metadata);
+    std::vector<std::string> log;
+    const platform::LogCapture capture([&](const auto& entry) { log.push_back(entry.message); });
+    Manager manager({}, withoutRescue);
+    manager.loadModels(folder.path());
+    EXPECT_THAT(
+        log,
+        ElementsAre(HasSubstr("Loading Nemotron multilingual"),
+                    HasSubstr("1120ms chunks, vocab=3, 128 prompts, default=101"),
+                    HasSubstr("Smart-spec: assets missing (joint_noencproj_batched.mlpackage); falling back"),
+                    HasSubstr("Model warm-up complete"), HasSubstr("loaded successfully (1120ms chunks).")));
+    EXPECT_THROW(manager.process(sound()), ASRError);
+    const auto preload = [&] { SharedNemotronMultilingualModels::preloadShared(folder.path()); };
+    EXPECT_THAT(test::failure<ASRError>(preload),
+                HasSubstr(": provide a fused decoder_joint (B1/B3) or both bare decoder"));
+
+    // Whatever is wrong with a folder, the set before serves on.
+    const NetworkFolder good({decoderJoint});
+    manager.loadModels(good.path());
+    const auto expectStillHears = [&] {
+        EXPECT_THROW(manager.loadModels(folder.path()), platform::Error);
+        manager.process(quietAround(28, 5, 18));
+        EXPECT_EQ(manager.finish(), "hello world");
+        manager.reset();
+    };
+    for (const char* useless : {R"({"chunk_mel_frames": 0})", R"({"total_mel_frames": 5})",
+                                R"({"default_prompt_id": 99999999999})", R"({"encoder_dim": -1})"}) {
+        files::write(metadata, useless);
+        EXPECT_THROW(preload(), ASRError) << useless;
+        expectStillHears();
+    }
+    files::remove(metadata);
+    expectStillHears();
+    files::write(metadata, settings);
+    const std::string pieces = files::read(table);
+    files::remove(table);
+    expectStillHears();
+    files::write(table, pieces);
+    folder.write(jointNoEncProjBatched, {{{"decoder", {1, 1, 1}}}, {{"logits", {1}}}});
+    EXPECT_THROW(preload(), ASRError);
+
+    // Networks for other sizes than the folder tells.
+    const std::vector<ConstantNetwork::Port> memory{{"h_in", {1, 1, 1}}}, more{{"h_in", {2, 1, 1}}};
+    const struct {
+        NemotronNetwork network;
+        std::vector<ConstantNetwork::Port> inputs;
+        const char* fault;
+    } cases[]{{decoderJoint, memory, "decoder_joint.mlmodelc has no input encoder of shape [1, 1, 1]"},
+              {decoderJoint, more, "decoder_joint.mlmodelc has no input h_in of shape [1, 1, 1]"},
+              {encoder, {{"mel", {1, 4, 65}}}, "encoder.mlmodelc has no input mel of shape [1, 4, 121]"},
+              {encoder, {{"mel", {1, 4, 121}}}, "encoder.mlmodelc has no input prompt_id of shape [1]"}};
+    files::remove(folder.path() / "joint_noencproj_batched.mlmodelc");
+    for (const auto& [network, inputs, fault] : cases) {
+        folder.write(network, {inputs, {{"result", {1}}}});
+        for (const std::function<void()>& load :
+             {std::function<void()>(preload), {[&] { manager.loadModels(folder.path()); }}})
+            EXPECT_THAT(test::failure<AsrModelsError>(load), HasSubstr(fault));
+        expectStillHears();
+    }
+}
+
+TEST(MultilingualRecognizer, AFolderIsHeardWithItsOwnNetworks) {
+    const NetworkFolder first({decoderJointArgmax}), second({decoderJointArgmax, decoderJoint});
+    first.write(
+        decoderJoint,
+        {{{"token", {1, 1}, true},
+          {"token_length", {1}, true},
+          {"h_in", {1, 1, 1}},
+          {"c_in", {1, 1, 1}},
+          {"encoder", {1, 1, 1}}},
+         {{"logits", {1, 1, 1, 4}, false, {0, 0, 5, 0}}, {"h_out", {1, 1, 1}}, {"c_out", {1, 1, 1}}}});
+    Manager manager({}, withoutRescue);
+    manager.setCustomVocabulary({CustomVocabularyTerm("hello")}); // wants a network with scores
+    manager.loadModels(first.path());
+    manager.process(quietAround(28, 5, 18));
+    EXPECT_THAT(manager.finish(), testing::StartsWith("no no"));
+    manager.loadModels(second.path());
+    manager.process(quietAround(28, 5, 18));
+    EXPECT_EQ(manager.finish(), "hello world");
+}
+
+TEST(MultilingualRecognizer, HearsWhileOtherNetworksAreLoaded) {
+    const NetworkFolder old({decoderJoint}), next({decoderJoint});
+    const platform::Path table = next.path() / "tokenizer.json";
+    const std::string pieces = files::read(table);
+    files::remove(table);
+    ASSERT_EQ(mkfifo(table.c_str(), 0600), 0);
+    Manager manager({}, withoutRescue);
+    manager.loadModels(old.path());
+    const platform::Task<> loading([&] { manager.loadModels(next.path()); });
+    std::ofstream pipe(table); // waits until somebody reads
+    manager.process(quietAround(28, 5, 18));
+    EXPECT_EQ(manager.finish(), "hello world");
+    manager.cleanup();
+    pipe << pieces;
+    pipe.close();
+    EXPECT_THROW(loading.value(), platform::CancellationError);
+    EXPECT_THROW(manager.process(sound()), ASRError) << "models came after the end";
 }

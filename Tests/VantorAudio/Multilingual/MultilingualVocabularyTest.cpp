@@ -1,5 +1,5 @@
 #include "Tests/Support/FolderContents.h"
-#include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/ConstantNetwork.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
@@ -141,16 +141,21 @@ TEST_F(MultilingualDownload, ALanguageStaysWhenAnotherComesFromALaterRelease) {
 
 TEST_F(MultilingualDownload, WhatAnInterruptedDownloadLeftOutIsFetched) {
     using Shared = SharedNemotronMultilingualModels;
-    const platform::Path network = test::resources() / "speech-mini/MelSpectrogram.mlmodelc";
-    std::map<std::string, std::string> published{{"latin/560ms/metadata.json", "{}"},
+    const std::string settings =
+        R"({"decoder_layers": 1, "cache_channel_shape": [2], "cache_time_shape": [2]})";
+    std::map<std::string, std::string> published{{"latin/560ms/metadata.json", settings},
                                                  {"latin/560ms/tokenizer.json", "{}"}};
-    for (const char* model : {"latin/560ms/encoder.mlmodelc/", "latin/560ms/decoder_joint.mlmodelc/"})
-        published.merge(test::contentsOf(network, model));
+    const ConstantNetwork encoder{
+        {{"mel", {1, 128, 121}}, {"prompt_id", {1}, true}, {"cache_channel", {2}}, {"cache_time", {2}}},
+        {{"encoded", {1, 1024, 14}}}},
+        decoderJoint{{{"h_in", {1, 1, 640}}, {"encoder", {1, 1024, 1}}}, {{"logits", {1}}}};
+    published.merge(encoder.contents("latin/560ms/encoder.mlmodelc"));
+    published.merge(decoderJoint.contents("latin/560ms/decoder_joint.mlmodelc"));
     server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath), published);
     const Shared::Variant variant{.languageCode = "en", .chunkMs = 560, .directory = root.path()};
     const platform::Path folder = root / "nemotron-multilingual/latin/560ms";
     files::createFolder(folder);
-    files::write(folder / "metadata.json", "{}");
+    files::write(folder / "metadata.json", settings);
     EXPECT_EQ(Shared::downloadVariant(variant), folder);
     EXPECT_EQ(transfers(), 0u);
     EXPECT_EQ(Shared::downloadAndPreloadShared(variant).networks.size(), 2u);

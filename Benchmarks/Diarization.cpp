@@ -13,7 +13,7 @@
 #include "Platform/System/Date.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Networks/FolderWriter.h"
-#include "VantorAudio/Diarization/OfflineDiarizerManager.h"
+#include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
 
 #include <sys/resource.h>
 

@@ -4,8 +4,8 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
 #include "Platform/System/Host.h"
-#include "VantorAudio/Diarization/OfflineDiarizationError.h"
-#include "VantorAudio/Diarization/OfflineDiarizerManager.h"
+#include "VantorAudio/Diarization/Offline/OfflineDiarizationError.h"
+#include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
 
 #include <utility>
 

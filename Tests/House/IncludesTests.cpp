@@ -30,7 +30,7 @@ const std::vector<std::string> rooms = [] {
         VantorAudio/UnifiedStreaming VantorAudio/Live
         VantorAudio/Diarization VantorAudio/Speakers VantorAudio/Diarization/Timeline
         VantorAudio/Diarization/Sortformer VantorAudio/Diarization/LSEEND VantorAudio/Diarization/Nemotron
-        VantorAudio/Diarization/Online VantorAudio/TranscribeLite
+        VantorAudio/Diarization/Offline VantorAudio/Diarization/Online VantorAudio/TranscribeLite
 
         LavenaCore LavenaAudio LavenaTranscription LavenaSpeakers
         LavenaMCPKit lavena_cli

@@ -6,7 +6,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
 #include "Platform/Tasks/Stream.h"
-#include "VantorAudio/Diarization/OfflineDiarizerManager.h"
+#include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
 
 #include <gmock/gmock.h>
 

@@ -13,8 +13,10 @@ namespace vantor {
 
 /// A model set that is loaded once for any number of streams. Copies share the networks. Any thread.
 ///
-///     const auto models = SharedNemotronMultilingualModels::downloadAndPreloadShared({.languageCode =
-///     "de"}); StreamingNemotronMultilingualAsrManager microphone, call; microphone.loadFromShared(models);
+///     const SharedNemotronMultilingualModels::Variant german{.languageCode = "de"};
+///     const auto models = SharedNemotronMultilingualModels::downloadAndPreloadShared(german);
+///     StreamingNemotronMultilingualAsrManager microphone, call;
+///     microphone.loadFromShared(models);
 ///     call.loadFromShared(models);
 struct SharedNemotronMultilingualModels {
     NemotronNetworks networks;

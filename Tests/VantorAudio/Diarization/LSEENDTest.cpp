@@ -1,7 +1,7 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
-#include "Tests/VantorAudio/DiarizationModels.h"
+#include "Tests/VantorAudio/Diarization/Offline/DiarizationModels.h"
 #include "VantorAudio/Diarization/LSEEND/LSEENDDiarizer.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 

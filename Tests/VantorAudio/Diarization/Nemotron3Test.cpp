@@ -1,6 +1,6 @@
 #include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
-#include "Tests/VantorAudio/DiarizationModels.h"
+#include "Tests/VantorAudio/Diarization/Offline/DiarizationModels.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/Diarization/Nemotron/Nemotron3Diarizer.h"
 #include "VantorAudio/ModelHub/ModelHub.h"

@@ -1,7 +1,7 @@
 #include "Platform/Audio/SampleReader.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
-#include "Tests/VantorAudio/DiarizationModels.h"
+#include "Tests/VantorAudio/Diarization/Offline/DiarizationModels.h"
 #include "VantorAudio/Diarization/DiarizationDER.h"
 #include "VantorAudio/Diarization/Online/DiarizerManager.h"
 #include "VantorAudio/Diarization/Online/SegmentationProcessor.h"

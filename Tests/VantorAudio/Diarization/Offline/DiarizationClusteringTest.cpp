@@ -1,0 +1,236 @@
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Diarization/HungarianAssignment.h"
+#include "VantorAudio/Diarization/Offline/AHCClustering.h"
+#include "VantorAudio/Diarization/Offline/CentroidLinkage.h"
+#include "VantorAudio/Diarization/Offline/KMeansClustering.h"
+#include "VantorAudio/Diarization/Offline/VBxClustering.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <numeric>
+
+using namespace vantor;
+using platform::Matrix;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr double notANumber = std::numeric_limits<double>::quiet_NaN();
+
+Matrix<double> directions(std::initializer_list<double> degrees) {
+    Matrix<double> points;
+    for (double angle : degrees) {
+        const double radians = angle * std::numbers::pi / 180;
+        points.appendRow(std::span<const double>(std::vector{std::cos(radians), std::sin(radians)}));
+    }
+    return points;
+}
+
+} // namespace
+
+TEST(HungarianAssignment, TheBestTotalWins) {
+    struct Case {
+        Matrix<double> scores;
+        std::vector<int> expected;
+    };
+    const std::vector<Case> cases{
+        {{{.9, .8}, {.85, .1}}, {1, 0}}, // a greedy choice would take .9 first
+        {{{.9, .1}, {.8, .2}, {.7, .6}}, {0, -1, 1}},
+        {{{.5, .5}, {.5, .5}, {.5, .5}}, {0, 1, -1}},
+        {{{.1, .9, .2}, {.3, .8, .1}}, {1, 0}},
+        {{{notANumber, .1}, {.9, .8}}, {1, 0}},
+        {Matrix<double>(2, 0), {-1, -1}},
+        {{}, {}},
+    };
+    for (const auto& [scores, expected] : cases)
+        EXPECT_EQ(HungarianAssignment::maxScoreAssignment(scores), expected);
+}
+
+TEST(KMeansClustering, TheGeneratorAndItsShuffleAreFixed) {
+    KMeansClustering::SeededRNG generator(0);
+    EXPECT_EQ(generator.next(), 1442695040888963407u);
+    EXPECT_EQ(generator.next(), 1876011003808476466u);
+    EXPECT_EQ(generator.next(), 11166244414315200793u);
+
+    const std::vector<std::pair<int, std::vector<std::size_t>>> cases{
+        {0, {0, 1, 3, 2, 4}}, {1, {2, 3, 1, 0, 4}}, {42, {2, 1, 3, 4, 0}}};
+    for (const auto& [seed, expected] : cases) {
+        std::vector<std::size_t> order{0, 1, 2, 3, 4};
+        KMeansClustering::SeededRNG(std::uint64_t(seed)).shuffle(order);
+        EXPECT_EQ(order, expected) << seed;
+    }
+}
+
+TEST(KMeansClustering, ClustersByDirection) {
+    const Matrix<double> points{{1, 0}, {2, .2}, {0, 3}, {.1, 1}, {1, 1.1}};
+    const auto clustered = [&](int k) {
+        return KMeansClustering::clusterWithCentroidsNInit(points, k, 100, 10, 0);
+    };
+    EXPECT_THAT(clustered(2).clusters, ElementsAre(0, 0, 1, 1, 1));
+    EXPECT_THAT(clustered(3).clusters, ElementsAre(2, 2, 0, 0, 1));
+    EXPECT_THAT(clustered(9).clusters, ElementsAre(0, 1, 2, 3, 4));
+    EXPECT_EQ(clustered(9).centroids, points);
+    EXPECT_THAT(clustered(0).clusters, ElementsAre(0, 0, 0, 0, 0));
+}
+
+TEST(AHCClustering, JoinsWhatIsCloserThanTheThreshold) {
+    const Matrix<double> fan = directions({0, 10, 90, 100, 45});
+    const Matrix<double> axes{{1, 0}, {0, 1}, {0, 5}}; // length doesn't count
+    struct Case {
+        Matrix<double> points;
+        double threshold;
+        std::vector<int> expected;
+    };
+    const std::vector<Case> cases{
+        {fan, .6, {0, 0, 1, 1, 2}},
+        {fan, .8, {0, 0, 1, 1, 0}},
+        {fan, .1, {0, 1, 2, 3, 4}},
+        {fan, notANumber, {0, 1, 2, 3, 4}},
+        {fan, 3, {0, 0, 0, 0, 0}},
+        {axes, 0, {0, 1, 1}},
+        {{{0, 0}, {1, 0}}, .9, {0, 1}}, // silence lies at distance 1 from everybody
+        {{{0, 0}, {1, 0}}, 1, {0, 0}},
+        {{{1, 0}, {1, 0}, {notANumber, 0}}, 1, {0, 1, 2}},
+        {{{1, 0}}, .6, {0}},
+        {{}, .6, {}},
+    };
+    for (const auto& [points, threshold, expected] : cases)
+        EXPECT_EQ(AHCClustering::cluster(points, threshold), expected) << threshold;
+}
+
+/// The third axis is closer to the middle of the first two than they are to each other.
+TEST(AHCClustering, ACloseNodeTakesFartherOnesBelowIt) {
+    const Matrix<double> axes{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    Matrix<double> merges(2, 4);
+    ASSERT_EQ(fastcluster_compute_centroid_linkage(axes.values().data(), 3, 3, merges.values().data(), 8), 0);
+    const Matrix<double> expected{{0, 1, std::sqrt(2.0), 2}, {2, 3, std::sqrt(1.5), 3}};
+    for (std::size_t i = 0; i < 8; ++i) EXPECT_NEAR(merges.values()[i], expected.values()[i], 1e-12) << i;
+
+    EXPECT_THAT(AHCClustering::cluster(axes, 1.3), ElementsAre(0, 0, 0));
+    EXPECT_THAT(AHCClustering::cluster(axes, 1.2), ElementsAre(0, 1, 2));
+}
+
+/// Against the plain method: always the closest two of all clusters, found by looking at every pair.
+TEST(AHCClustering, MergesInTheOrderOfTheClosestPairs) {
+    KMeansClustering::SeededRNG generator(7);
+    constexpr std::size_t count = 60, dimension = 5;
+    Matrix<double> points(count, dimension);
+    for (double& value : points.values()) value = double(generator.below(1'000'000)) / 1e6;
+
+    Matrix<double> merges(count - 1, 4);
+    ASSERT_EQ(fastcluster_compute_centroid_linkage(points.values().data(), count, dimension,
+                                                   merges.values().data(), merges.values().size()),
+              0);
+
+    struct Cluster {
+        std::size_t id;
+        double size;
+        std::vector<double> centroid;
+    };
+    std::vector<Cluster> clusters;
+    for (std::size_t i = 0; i < count; ++i)
+        clusters.push_back({i, 1, std::vector(points.row(i).begin(), points.row(i).end())});
+    for (std::size_t merge = 0; merge + 1 < count; ++merge) {
+        std::size_t first = 0, second = 1;
+        double least = std::numeric_limits<double>::max();
+        for (std::size_t a = 0; a < clusters.size(); ++a)
+            for (std::size_t b = a + 1; b < clusters.size(); ++b) {
+                const double distance = platform::squaredDistance(clusters[a].centroid, clusters[b].centroid);
+                if (distance < least) std::tie(least, first, second) = std::tuple(distance, a, b);
+            }
+        Cluster &a = clusters[first], &b = clusters[second];
+        EXPECT_EQ(merges(merge, 0), double(a.id));
+        EXPECT_EQ(merges(merge, 1), double(b.id));
+        EXPECT_NEAR(merges(merge, 2), std::sqrt(least), 1e-9);
+        EXPECT_EQ(merges(merge, 3), a.size + b.size);
+        for (std::size_t d = 0; d < dimension; ++d)
+            a.centroid[d] = (a.size * a.centroid[d] + b.size * b.centroid[d]) / (a.size + b.size);
+        Cluster joined{count + merge, a.size + b.size, a.centroid};
+        clusters.erase(clusters.begin() + std::ptrdiff_t(second));
+        clusters.erase(clusters.begin() + std::ptrdiff_t(first));
+        clusters.push_back(std::move(joined));
+    }
+}
+
+TEST(VBxClustering, TheEvidenceDecidesHowManySpeakersStay) {
+    const VBxClustering clustering({}, {1, 1});
+
+    const VBxOutput single = clustering.refine({{1, 0}}, std::vector{0});
+    ASSERT_EQ(single.elbos.size(), 2u);
+    EXPECT_NEAR(single.elbos[0], -0.22794049, 1e-8);
+    EXPECT_NEAR(single.elbos[1], -0.22794049, 1e-8);
+
+    const VBxOutput faded = clustering.refine({{10, 0}, {10, 1}, {0, 10}}, std::vector{0, 0, 1});
+    ASSERT_EQ(faded.elbos.size(), 18u);
+    EXPECT_NEAR(faded.elbos.front(), -10.77225947, 1e-8);
+    EXPECT_NEAR(faded.elbos.back(), -9.84368934, 1e-8);
+    EXPECT_NEAR(faded.pi[0], 0.999978, 1e-6);
+    EXPECT_NEAR(faded.pi[1], 0.000022, 1e-6);
+    EXPECT_THAT(faded.hardClusters, ElementsAre(0, 0, 0));
+    EXPECT_EQ(faded.assignedClusterCount(), 1);
+    EXPECT_EQ(faded.activeClusterCount(), 2);
+
+    EXPECT_EQ(clustering.refine({}, {}).numClusters, 0);
+    // Labels needn't be dense: the second of two speakers takes the rest.
+    EXPECT_EQ(clustering.refine({{1, 0}, {0, 1}}, std::vector{0, 2}).gamma.columns(), 2u);
+}
+
+TEST(SpeakerCountConstraints, WishesAreBroughtIntoLine) {
+    struct Row {
+        int embeddings;
+        std::optional<int> exactly, min, max;
+        SpeakerCountConstraints expected;
+    };
+    const std::vector<Row> rows{
+        {10, 3, 2, 5, {3, 3, 3}},     {3, {}, 5, {}, {3, 3, 3}},  {10, {}, 4, 2, {2, 2, 2}},
+        {10, {}, 2, {}, {{}, 2, 10}}, {10, {}, -1, 0, {1, 1, 1}},
+    };
+    for (const Row& row : rows)
+        EXPECT_EQ(SpeakerCountConstraints::resolve(row.embeddings, row.exactly, row.min, row.max),
+                  row.expected);
+}
+
+TEST(SpeakerCountConstraints, ACountOutsideItsBoundsIsForced) {
+    const Matrix<double> embeddings = directions({0, 1, 90, 91, 180, 181});
+    // Shares in which `winners` speakers lead somewhere and `active` have more than a trace.
+    const auto output = [&](int winners, int active) {
+        VBxOutput result;
+        result.numClusters = 4;
+        result.gamma = Matrix<double>(6, 4, 0.0);
+        for (int i = 0; i < 6; ++i) result.gamma(i, i % winners) = 1;
+        result.pi.assign(4, 0);
+        std::fill_n(result.pi.begin(), active, 1.0 / active);
+        return result;
+    };
+    struct Row {
+        int winners, active, min, max, observed, target;
+    };
+    for (const Row& row : {Row{4, 2, 2, 3, 4, 3}, Row{3, 1, 2, 3, 1, 2}, Row{1, 3, 2, 3, 1, 2}}) {
+        const auto forced = VBxClustering::applyConstraints(output(row.winners, row.active), embeddings,
+                                                            SpeakerCountConstraints{{}, row.min, row.max});
+        EXPECT_TRUE(forced.wasAdjusted);
+        EXPECT_EQ(forced.originalClusterCount, row.observed);
+        EXPECT_EQ(forced.numClusters, row.target);
+        EXPECT_EQ(int(forced.centroids.rows()), row.target);
+    }
+    EXPECT_FALSE(VBxClustering::applyConstraints(output(2, 3), embeddings, SpeakerCountConstraints{{}, 2, 3})
+                     .wasAdjusted);
+    EXPECT_FALSE(VBxClustering::applyConstraints(output(4, 4), embeddings, std::nullopt).wasAdjusted);
+}
+
+TEST(Clustering, EndsWhenItsTaskIsCancelled) {
+    const Matrix<double> points{{1, 0}, {0, 1}, {1, 1}};
+    const std::vector<int> labels{0, 1, 1};
+    const platform::Cancellation cancelled;
+    cancelled.cancel();
+    const platform::CancellationScope scope(cancelled);
+    EXPECT_THROW(AHCClustering::cluster(points, 0.5), platform::CancellationError);
+    EXPECT_THROW(VBxClustering({}, {1, 1}).refine(points, labels), platform::CancellationError);
+    EXPECT_THROW(KMeansClustering::clusterWithCentroidsNInit(points, 2, 9, 9, 0),
+                 platform::CancellationError);
+}

@@ -1,0 +1,251 @@
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Tests/VantorAudio/Diarization/Offline/DiarizationModels.h"
+#include "VantorAudio/Diarization/Offline/ConstrainedClusterAssignment.h"
+#include "VantorAudio/Diarization/Offline/EmbeddingExport.h"
+#include "VantorAudio/Diarization/Offline/OfflineDiarizationError.h"
+#include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
+#include "VantorAudio/Foundation/AudioSampleSource.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <limits>
+
+using namespace vantor;
+using namespace diarizationModels;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int rate = 100;
+
+/// A meeting at 100 Hz, one digit a tenth of a second: who speaks, 0 for nobody. The samples are the digits.
+std::vector<float> meeting(const std::string& turns) {
+    std::vector<float> samples;
+    for (char who : turns) samples.insert(samples.end(), rate / 10, float(who - '0'));
+    return samples;
+}
+
+/// Networks that read those digits: ten frames in a window of one second. A speaker's voice is an axis of his
+/// own.
+struct DigitNetworks {
+    OfflineDiarizerConfig config;
+    std::function<void()> beforeSegmentation = [] {};
+    std::function<void()> beforeEmbedding = [] {};
+
+    DigitNetworks() {
+        config.segmentation.windowDurationSeconds = 1;
+        config.segmentation.sampleRate = rate;
+        config.embedding.minSegmentDurationSeconds = 0.2;
+    }
+
+    OfflineDiarizerModels models() {
+        auto segmentation = makeModel({}, {}, [this](const platform::MLFeatureProvider& input) -> Outputs {
+            beforeSegmentation();
+            const auto audio = *input.multiArray("audio");
+            const auto output = zeros({audio.shape()[0], 10, 7});
+            for (std::int64_t window = 0; window < audio.shape()[0]; ++window)
+                for (std::int64_t frame = 0; frame < 10; ++frame)
+                    output.set({window, frame, std::int64_t(audio[{window, 0, frame * rate / 10}])}, 9);
+            return {{"segments", output}};
+        });
+        auto fbank = makeModel({{"audio", {1, 1, rate}}}, {{"fbank_features", {}}},
+                               [](const platform::MLFeatureProvider& input) -> Outputs {
+                                   return {{"fbank_features", *input.multiArray("audio")}};
+                               });
+        auto embedding = makeModel({{"fbank_features", {}}, {"weights", {1, 10}}}, {{"embedding", {}}},
+                                   [this](const platform::MLFeatureProvider& input) -> Outputs {
+                                       beforeEmbedding();
+                                       const auto output = zeros({1, 256});
+                                       const auto sound = *input.multiArray("fbank_features");
+                                       const auto weights = *input.multiArray("weights");
+                                       for (std::int64_t frame = 0; frame < 10; ++frame)
+                                           if (weights[frame] > 0)
+                                               output.set(std::int64_t(sound[frame * 10]), 30);
+                                       return {{"embedding", output}};
+                                   });
+        auto plda = makeModel({}, {}, [](const platform::MLFeatureProvider& input) -> Outputs {
+            const auto given = *input.multiArray("embeddings");
+            const auto rho = zeros({given.shape()[0], 128});
+            for (std::int64_t i = 0; i < given.shape()[0]; ++i)
+                for (std::int64_t k = 0; k < 128; ++k) rho.set({i, k}, given[{i, k}]);
+            return {{"rho", rho}};
+        });
+        return {segmentation, fbank, embedding, plda, std::vector<double>(128, 1)};
+    }
+
+    OfflineDiarizerManager manager() {
+        OfflineDiarizerManager manager(config);
+        manager.initialize(models());
+        return manager;
+    }
+};
+
+std::vector<std::string> turns(const DiarizationResult& result) {
+    std::vector<std::string> lines;
+    for (const auto& s : result.segments) {
+        char line[64];
+        std::snprintf(line, sizeof line, "%s %.1f %.1f", s.speakerId.c_str(), s.startTimeSeconds,
+                      s.endTimeSeconds);
+        lines.emplace_back(line);
+    }
+    return lines;
+}
+
+const std::string threeTurns = "00111111111111110000222222222222222200001111111111111100";
+
+} // namespace
+
+TEST(OfflineDiarizerManager, TellsSpeakersApart) {
+    DigitNetworks networks;
+    networks.config.exposeChunkEmbeddings = true;
+    std::vector<int> progress;
+    int expected = 0;
+    const auto result = networks.manager().process(meeting(threeTurns), [&](int window, int windows) {
+        progress.push_back(window);
+        expected = windows;
+    });
+    EXPECT_THAT(turns(result), ElementsAre("S1 0.2 1.6", "S2 2.0 3.6", "S1 4.0 5.4"));
+    EXPECT_EQ(expected, 28);
+    EXPECT_EQ(progress.size(), 28u);
+    EXPECT_EQ(progress.back(), 28);
+    EXPECT_EQ(result.speakerDatabase->size(), 2u);
+    EXPECT_GT(result.speakerDatabase->at("S2")[2], 20);
+    for (const ChunkEmbedding& embedding : *result.chunkEmbeddings)
+        EXPECT_EQ(embedding.speakerId, embedding.speakerIndex == 0 ? "S1" : "S2");
+    EXPECT_EQ(result.timings->bottleneckStage().empty(), false);
+}
+
+TEST(OfflineDiarizerManager, OfALongerRecordingOnlyTheRestIsHeardAgain) {
+    DigitNetworks networks;
+    networks.config.segmentation.batchSize = 1;
+    networks.config.segmentation.stepRatio = 0.13; // offsets that no float holds exactly
+    // Within a batch anybody's first embedding is taken over: batches have to begin where they always do.
+    networks.config.embedding.skipStrategy = 0.0f;
+    networks.config.embedding.batchSize = 3;
+    std::atomic<int> predictions = 0;
+    networks.beforeSegmentation = [&] { ++predictions; };
+    auto manager = networks.manager();
+    const auto whole = manager.prepare(meeting(threeTurns));
+    PreparedDiarization grown;
+    const std::vector<float> samples = meeting(threeTurns);
+    for (const std::size_t length : {1, 47, 100, 101, 213, 213, 299, 407, 512, 560}) {
+        predictions = 0;
+        grown = manager.prepare(std::make_shared<ArrayAudioSampleSource>(
+                                    std::vector(samples.begin(), samples.begin() + std::ptrdiff_t(length))),
+                                0, {}, grown.audioSource ? &grown : nullptr);
+        EXPECT_LE(predictions, 22) << length; // of 44; one of them warms up
+    }
+    EXPECT_EQ(grown.segmentation.numChunks, whole.segmentation.numChunks);
+    EXPECT_EQ(grown.segmentation.chunkOffsets, whole.segmentation.chunkOffsets);
+    EXPECT_TRUE(grown.segmentation.speakerWeights == whole.segmentation.speakerWeights);
+    ASSERT_EQ(grown.embeddingCount(), whole.embeddingCount());
+    for (int i = 0; i < whole.embeddingCount(); ++i) {
+        const auto &found = grown.timedEmbeddings[i], &expected = whole.timedEmbeddings[i];
+        EXPECT_EQ(found.chunkIndex, expected.chunkIndex);
+        EXPECT_EQ(found.embedding256, expected.embedding256);
+        EXPECT_EQ(found.startTime, expected.startTime);
+        EXPECT_TRUE(found.frameWeights.empty()) << "nobody reads them again";
+    }
+    EXPECT_TRUE(grown.segmentation.logProbs.empty());
+    EXPECT_EQ(turns(manager.cluster(grown)), turns(manager.cluster(whole)));
+}
+
+TEST(OfflineDiarizerManager, AGivenSpeakerCountIsKept) {
+    DigitNetworks networks;
+    networks.config = networks.config.withSpeakersExactly(1);
+    EXPECT_THAT(turns(networks.manager().process(meeting(threeTurns))),
+                ElementsAre("S1 0.2 1.6", "S1 2.0 3.6", "S1 4.0 5.4"));
+}
+
+TEST(OfflineDiarizerManager, TheFirstFailureEndsBothWorkers) {
+    const auto failure = [](DigitNetworks& networks, const std::string& digits) -> std::string {
+        try {
+            networks.manager().process(meeting(digits));
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+        return "";
+    };
+    DigitNetworks silent;
+    EXPECT_EQ(failure(silent, ""), "No speech detected in audio");
+    EXPECT_EQ(failure(silent, "000000000000"), "No speech detected in audio");
+
+    // The warm-ups fail too, and are no reason to stop.
+    DigitNetworks deaf;
+    deaf.beforeSegmentation = [] { throw std::runtime_error("deaf"); };
+    EXPECT_EQ(failure(deaf, threeTurns), "deaf");
+    DigitNetworks mute;
+    mute.beforeEmbedding = [] { throw std::runtime_error("mute"); };
+    EXPECT_EQ(failure(mute, threeTurns), "mute");
+
+    DigitNetworks broken;
+    broken.config.segmentation.stepRatio = 0;
+    EXPECT_EQ(failure(broken, threeTurns),
+              "Invalid configuration: segmentation.stepRatio must be within (0, 1], got 0.0");
+    EXPECT_THROW(broken.manager().process(platform::Path("/no/such/file")), OfflineDiarizationError)
+        << "before the file is read";
+}
+
+TEST(OfflineDiarizerManager, CancellingEndsIt) {
+    DigitNetworks networks;
+    const platform::Cancellation cancellation;
+    networks.beforeSegmentation = [&] { cancellation.cancel(); };
+    auto manager = networks.manager();
+    const platform::CancellationScope scope(cancellation);
+    EXPECT_THROW(manager.process(meeting(threeTurns)), platform::CancellationError);
+}
+
+TEST(OfflineDiarizerManager, EmbeddingsWithoutNumbersAreAssignedButNotLearnedFrom) {
+    DigitNetworks networks;
+    auto manager = networks.manager();
+    auto prepared = manager.prepare(meeting(threeTurns));
+    const auto before = turns(manager.cluster(prepared));
+    for (std::size_t i = 0; i < prepared.timedEmbeddings.size(); i += 5)
+        prepared.timedEmbeddings[i].embedding256[7] = std::numeric_limits<float>::quiet_NaN();
+    EXPECT_EQ(turns(manager.cluster(prepared)).size(), before.size());
+    // With no sound one left they are clustered all the same.
+    for (auto& embedding : prepared.timedEmbeddings)
+        embedding.embedding256[7] = std::numeric_limits<float>::infinity();
+    EXPECT_NO_THROW(manager.cluster(prepared));
+}
+
+TEST(OfflineDiarizerManager, WithoutProjectedFeaturesTheFirstClustersHold) {
+    DigitNetworks networks;
+    auto manager = networks.manager();
+    auto prepared = manager.prepare(meeting(threeTurns));
+    for (auto& embedding : prepared.timedEmbeddings) embedding.rho128.clear();
+    const auto result = manager.cluster(prepared);
+    EXPECT_THAT(turns(result), ElementsAre("S1 0.2 1.6", "S2 2.0 3.6", "S1 4.0 5.4"));
+    EXPECT_FLOAT_EQ(result.speakerDatabase->at("S2")[2], 30);
+}
+
+TEST(ConstrainedClusterAssignment, SpeakersOfOneWindowAreDifferentPersons) {
+    const platform::Matrix<double> scores{{.9, .8}, {.9, .1}, {.9, .1}, {.2, .1}, {.1, .2}, {.3, .3}};
+    EXPECT_THAT(ConstrainedClusterAssignment::assign(scores, std::vector{0, 0, 4, 2, 2, 2}),
+                ElementsAre(1, 0, 0, 0, -2, 1));
+}
+
+TEST(EmbeddingExport, WritesEveryEmbeddingOrLeavesTheFileAlone) {
+    const platform::TemporaryFolder folder;
+    const platform::Path file = folder / "embeddings.json";
+    std::vector<TimedEmbedding> embeddings(2);
+    embeddings[1] = {3, 1, 10, 20, {1, 1}, 0.25, 0.5, {0.1f, -1}, {1e-9}};
+    exportEmbeddings(embeddings, std::vector{-2}, file);
+
+    const auto json = platform::Json::parse(platform::files::read(file));
+    ASSERT_EQ(json.array()->size(), 2u);
+    EXPECT_EQ(*json.array()->at(0).find("cluster"), platform::Json(-2));
+    EXPECT_EQ(
+        json.array()->at(1).write(),
+        R"({"chunkIndex":3,"speakerIndex":1,"startFrame":10,"endFrame":20,"startTime":0.25,"endTime":0.5,)"
+        R"("embedding256":[0.1,-1],"rho128":[1e-09],"cluster":-1})");
+
+    const std::string before = platform::files::read(file);
+    embeddings[0].rho128 = {std::numeric_limits<double>::quiet_NaN()};
+    EXPECT_THROW(exportEmbeddings(embeddings, {}, file), platform::JsonError);
+    EXPECT_EQ(platform::files::read(file), before);
+}

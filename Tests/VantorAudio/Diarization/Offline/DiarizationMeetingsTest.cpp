@@ -1,0 +1,50 @@
+#include "Platform/Audio/SampleReader.h"
+#include "Platform/System/Files.h"
+#include "Tests/Support/Resources.h"
+#include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+using namespace vantor;
+
+namespace {
+
+const platform::Path voices = test::resources() / "voices-mini";
+
+struct Turn {
+    double start, end;
+    std::string speaker;
+};
+
+std::vector<Turn> readTurns(const platform::Path& file) {
+    std::istringstream text(platform::files::read(file));
+    std::vector<Turn> turns;
+    for (Turn turn; text >> turn.start >> turn.end >> turn.speaker;) turns.push_back(turn);
+    return turns;
+}
+
+} // namespace
+
+/// Real networks on real sound, against what a plain implementation of the same method finds.
+TEST(SlowMeetings, EveryTurnIsFoundWithinTwoFrames) {
+    OfflineDiarizerManager manager;
+    manager.initialize(OfflineDiarizerModels::load(voices));
+    constexpr double twoFrames = 2 * 10.0 / 589;
+    for (int meeting = 1; meeting <= 6; ++meeting) {
+        SCOPED_TRACE(meeting);
+        const std::string name = "meeting" + std::to_string(meeting);
+        const auto found =
+            manager.process(platform::SampleReader(voices / "meetings" / (name + ".flac"), 16000).readAll())
+                .segments;
+        const auto expected = readTurns(voices / "meetings" / (name + "-found.txt"));
+        ASSERT_GT(expected.size(), 1u);
+        ASSERT_EQ(found.size(), expected.size());
+        for (std::size_t i = 0; i < found.size(); ++i) {
+            EXPECT_NEAR(found[i].startTimeSeconds, expected[i].start, twoFrames);
+            EXPECT_NEAR(found[i].endTimeSeconds, expected[i].end, twoFrames);
+            EXPECT_EQ(found[i].speakerId, expected[i].speaker);
+        }
+    }
+}

@@ -1,0 +1,105 @@
+#include "VantorAudio/Diarization/Offline/AHCClustering.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/Numbers.h"
+#include "VantorAudio/Diarization/Offline/CentroidLinkage.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace vantor::AHCClustering {
+namespace {
+
+using platform::Matrix;
+
+const AppLogger& logger() {
+    static const AppLogger instance("OfflineAHC");
+    return instance;
+}
+
+Matrix<double> normalizeFeatures(Matrix<double> features) {
+    for (std::size_t i = 0; i < features.rows(); ++i) {
+        const double squares = platform::dotProduct(features.row(i), features.row(i));
+        platform::scale(features.row(i), squares > 0 ? 1 / std::sqrt(squares) : 0);
+    }
+    return features;
+}
+
+double clampDistanceThreshold(double threshold) {
+    if (std::isnan(threshold)) {
+        logger().warning("Clustering threshold is NaN; disabling AHC merging");
+        return 0;
+    }
+    if (threshold < 0 || threshold > 2)
+        logger().warning(fmt::format("Clustering threshold {} outside [0, 2]; clamping",
+                                     platform::numbers::shortest(threshold, true)));
+    return std::clamp(threshold, 0.0, 2.0);
+}
+
+/// Cuts the tree from the top: a node that is close enough takes all embeddings below it, whatever the
+/// distances further down, which can be larger with centroids.
+std::vector<int> assignmentsFromDendrogram(const Matrix<double>& merges, double threshold) {
+    const std::size_t count = merges.rows() + 1;
+    std::vector<int> labels(count, -1);
+    int nextLabel = 0;
+    std::vector<std::size_t> undecided{2 * count - 2}, below;
+    while (!undecided.empty()) {
+        const std::size_t node = undecided.back();
+        undecided.pop_back();
+        if (node >= count && merges(node - count, 2) > threshold) {
+            undecided.push_back(std::size_t(merges(node - count, 0)));
+            undecided.push_back(std::size_t(merges(node - count, 1)));
+            continue;
+        }
+        below.assign(1, node);
+        while (!below.empty()) {
+            const std::size_t member = below.back();
+            below.pop_back();
+            if (member < count) {
+                labels[member] = nextLabel;
+            } else {
+                below.push_back(std::size_t(merges(member - count, 0)));
+                below.push_back(std::size_t(merges(member - count, 1)));
+            }
+        }
+        ++nextLabel;
+    }
+    return labels;
+}
+
+std::vector<int> remapClusterIds(std::vector<int> labels) {
+    std::vector<int> renumbered(labels.size(), -1);
+    int next = 0;
+    for (int& label : labels) {
+        if (renumbered[label] < 0) renumbered[label] = next++;
+        label = renumbered[label];
+    }
+    return labels;
+}
+
+} // namespace
+
+std::vector<int> cluster(const Matrix<double>& embeddingFeatures, double threshold) {
+    const std::size_t count = embeddingFeatures.rows();
+    if (count <= 1 || embeddingFeatures.columns() == 0) return std::vector<int>(count, 0);
+
+    const Matrix<double> points = normalizeFeatures(embeddingFeatures);
+    Matrix<double> merges(count - 1, 4);
+    const int status = fastcluster_compute_centroid_linkage(points.values().data(), count, points.columns(),
+                                                            merges.values().data(), merges.values().size());
+    platform::checkCancellation(); // which ends it too
+    if (status != 0) {
+        logger().error(fmt::format("fastcluster failed with status {}", status));
+        std::vector<int> singletons(count);
+        std::iota(singletons.begin(), singletons.end(), 0);
+        return singletons;
+    }
+    return remapClusterIds(assignmentsFromDendrogram(merges, clampDistanceThreshold(threshold)));
+}
+
+} // namespace vantor::AHCClustering

@@ -1,0 +1,241 @@
+#include "VantorAudio/Diarization/Offline/CentroidLinkage.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
+
+#include <cmath>
+#include <exception>
+#include <limits>
+#include <new>
+#include <numeric>
+#include <span>
+#include <stdexcept>
+#include <utility>
+#include <vector>
+
+namespace vantor {
+namespace {
+
+/// A binary heap of node ids with the smallest key on top. How equal keys move decides which of several
+/// equally distant pairs merges first, so the comparisons below are part of the result.
+class binary_min_heap {
+public:
+    /// Starts with every node that has a key, but for node 0; `nodes` are possible.
+    binary_min_heap(std::vector<double> keys, std::size_t nodes)
+        : keys_(std::move(keys)), nodeAt_(keys_.size() - 1), positionOf_(nodes) {
+        keys_.resize(nodes);
+        const std::size_t count = nodeAt_.size();
+        for (std::size_t i = 0; i < count; ++i) {
+            nodeAt_[i] = i + 1;
+            positionOf_[i + 1] = i;
+        }
+        for (std::size_t position = count / 2; position-- > 0;) siftDown(position);
+    }
+
+    std::size_t top() const { return nodeAt_.front(); }
+    double key(std::size_t node) const { return keys_[node]; }
+
+    void increaseTop(double key) {
+        keys_[top()] = key;
+        siftDown(0);
+    }
+
+    void remove(std::size_t node) {
+        const std::size_t position = positionOf_[node], last = nodeAt_.back();
+        nodeAt_.pop_back();
+        if (last != node) place(last, position, keys_[node]);
+    }
+
+    void replace(std::size_t node, std::size_t successor, double key) {
+        keys_[successor] = key;
+        place(successor, positionOf_[node], keys_[node]);
+    }
+
+private:
+    void place(std::size_t node, std::size_t position, double formerKey) {
+        nodeAt_[position] = node;
+        positionOf_[node] = position;
+        if (keys_[node] <= formerKey)
+            siftUp(position);
+        else
+            siftDown(position);
+    }
+
+    double keyAt(std::size_t position) const { return keys_[nodeAt_[position]]; }
+
+    void swap(std::size_t a, std::size_t b) {
+        std::swap(nodeAt_[a], nodeAt_[b]);
+        positionOf_[nodeAt_[a]] = a;
+        positionOf_[nodeAt_[b]] = b;
+    }
+
+    void siftUp(std::size_t position) {
+        while (position > 0) {
+            const std::size_t parent = (position - 1) / 2;
+            if (!(keyAt(position) < keyAt(parent))) return;
+            swap(position, parent);
+            position = parent;
+        }
+    }
+
+    void siftDown(std::size_t position) {
+        for (;;) {
+            const std::size_t left = 2 * position + 1, right = left + 1;
+            if (left >= nodeAt_.size()) return;
+            std::size_t child = left;
+            if (!(keyAt(left) < keyAt(position))) {
+                if (right >= nodeAt_.size() || !(keyAt(right) < keyAt(position))) return;
+                child = right;
+            } else if (right < nodeAt_.size() && keyAt(right) < keyAt(left)) {
+                child = right;
+            }
+            swap(position, child);
+            position = child;
+        }
+    }
+
+    std::vector<double> keys_;            // by node
+    std::vector<std::size_t> nodeAt_;     // by position
+    std::vector<std::size_t> positionOf_; // by node
+};
+
+class CentroidDissimilarity {
+public:
+    CentroidDissimilarity(const double* points, std::size_t n, std::size_t dim)
+        : points_(points), n_(n), dim_(dim), centroids_((n - 1) * dim), sizes_(2 * n - 1, 1) {}
+
+    double operator()(std::size_t a, std::size_t b) const {
+        const double distance = platform::squaredDistance(centroid(a), centroid(b));
+        if (std::isnan(distance)) throw std::domain_error("distance is not a number");
+        return distance;
+    }
+
+    void merge(std::size_t a, std::size_t b, std::size_t node) {
+        const auto first = centroid(a), second = centroid(b);
+        double* merged = &centroids_[(node - n_) * dim_];
+        const double sizeA = sizes_[a], sizeB = sizes_[b];
+        for (std::size_t i = 0; i < dim_; ++i)
+            merged[i] = (sizeA * first[i] + sizeB * second[i]) / (sizeA + sizeB);
+        sizes_[node] = sizeA + sizeB;
+    }
+
+    double size(std::size_t node) const { return sizes_[node]; }
+
+private:
+    std::span<const double> centroid(std::size_t node) const {
+        return {node < n_ ? points_ + node * dim_ : &centroids_[(node - n_) * dim_], dim_};
+    }
+
+    const double* points_;
+    std::size_t n_, dim_;
+    std::vector<double> centroids_;
+    std::vector<double> sizes_;
+};
+
+/// The nodes not merged yet, in ascending order.
+class ActiveNodes {
+public:
+    explicit ActiveNodes(std::size_t nodes) : next_(nodes + 1), previous_(nodes + 1), active_(nodes, 1) {
+        std::iota(next_.begin(), next_.end(), 1);
+        for (std::size_t i = 1; i <= nodes; ++i) previous_[i] = i - 1;
+    }
+
+    std::size_t first() const { return first_; }
+    std::size_t next(std::size_t node) const { return next_[node]; }
+    bool contains(std::size_t node) const { return active_[node]; }
+
+    void remove(std::size_t node) {
+        active_[node] = 0;
+        if (node == first_)
+            first_ = next_[node];
+        else
+            next_[previous_[node]] = next_[node];
+        previous_[next_[node]] = previous_[node];
+    }
+
+private:
+    std::size_t first_ = 0;
+    std::vector<std::size_t> next_, previous_;
+    std::vector<char> active_;
+};
+
+struct Neighbour {
+    std::size_t node = 0;
+    double distance = std::numeric_limits<double>::infinity();
+};
+
+/// Each node's candidate is its nearest neighbour among the active nodes before it. New nodes come last, so
+/// that set only shrinks, and a candidate stays right until it is merged away itself.
+void linkCentroids(const double* points, std::size_t n, std::size_t dim, double* output) {
+    CentroidDissimilarity distance(points, n, dim);
+    ActiveNodes active(2 * n - 1);
+    const auto nearestBefore = [&](std::size_t node) {
+        platform::checkCancellation();
+        Neighbour nearest{active.first()};
+        for (std::size_t other = active.first(); other < node; other = active.next(other)) {
+            const double candidate = distance(node, other);
+            if (candidate < nearest.distance) nearest = {other, candidate};
+        }
+        return nearest;
+    };
+
+    std::vector<std::size_t> candidates(2 * n - 1);
+    std::vector<double> keys(n);
+    for (std::size_t node = 1; node < n; ++node) {
+        const Neighbour nearest = nearestBefore(node);
+        candidates[node] = nearest.node;
+        keys[node] = nearest.distance;
+    }
+    binary_min_heap heap(std::move(keys), 2 * n - 1);
+
+    for (std::size_t node = n; node < 2 * n - 1; ++node) {
+        while (!active.contains(candidates[heap.top()])) {
+            const Neighbour nearest = nearestBefore(heap.top());
+            candidates[heap.top()] = nearest.node;
+            heap.increaseTop(nearest.distance);
+        }
+        const std::size_t x = heap.top(), y = candidates[x];
+        active.remove(x);
+        // The first active node has no neighbour before it and so no entry in the heap.
+        const bool firstLeaves = y == active.first();
+        active.remove(y);
+
+        *output++ = double(y);
+        *output++ = double(x);
+        *output++ = std::sqrt(heap.key(x));
+        *output++ = distance.size(x) + distance.size(y);
+
+        if (node == 2 * n - 2) return;
+        distance.merge(x, y, node);
+        const Neighbour nearest = nearestBefore(node);
+        candidates[node] = nearest.node;
+        heap.remove(firstLeaves ? active.first() : y);
+        heap.replace(x, node, nearest.distance);
+    }
+}
+
+} // namespace
+
+int fastcluster_compute_centroid_linkage(const double* points, std::size_t n, std::size_t dim, double* output,
+                                         std::size_t capacity) noexcept {
+    constexpr std::size_t limit = std::size_t(1) << 31;
+    if (n >= limit || dim >= limit) return 2;
+    if (n > 0 && (!points || dim == 0)) return 1;
+    if (n <= 1) return 0;
+    if (!output) return 1;
+    if (capacity < 4 * n - 4) return 3;
+    try {
+        linkCentroids(points, n, dim, output);
+        return 0;
+    } catch (const std::bad_alloc&) {
+        return 4;
+    } catch (const std::length_error&) {
+        return 4;
+    } catch (const std::exception&) {
+        return 5;
+    } catch (...) {
+        return 255;
+    }
+}
+
+} // namespace vantor

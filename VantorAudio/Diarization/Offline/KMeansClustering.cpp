@@ -1,0 +1,156 @@
+#include "VantorAudio/Diarization/Offline/KMeansClustering.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/Tasks/Cancellation.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <optional>
+#include <utility>
+
+namespace vantor::KMeansClustering {
+namespace {
+
+using platform::Matrix;
+
+Matrix<double> normalizeEmbeddings(Matrix<double> embeddings) {
+    for (std::size_t i = 0; i < embeddings.rows(); ++i) {
+        const double norm = std::sqrt(platform::dotProduct(embeddings.row(i), embeddings.row(i)));
+        if (norm > 1e-10) platform::scale(embeddings.row(i), 1 / norm);
+    }
+    return embeddings;
+}
+
+Matrix<double> initializeCentroids(const Matrix<double>& embeddings, std::size_t k, SeededRNG& generator) {
+    std::vector<std::size_t> order(embeddings.rows());
+    std::iota(order.begin(), order.end(), 0);
+    generator.shuffle(order);
+    Matrix<double> centroids;
+    for (std::size_t i = 0; i < k; ++i) centroids.appendRow(embeddings.row(order[i]));
+    return centroids;
+}
+
+std::vector<int> assignToCentroids(const Matrix<double>& embeddings, const Matrix<double>& centroids) {
+    std::vector<int> labels(embeddings.rows(), 0);
+    for (std::size_t i = 0; i < embeddings.rows(); ++i) {
+        double best = std::numeric_limits<double>::max();
+        for (std::size_t c = 0; c < centroids.rows(); ++c) {
+            const double distance = platform::squaredDistance(embeddings.row(i), centroids.row(c));
+            if (distance < best) {
+                best = distance;
+                labels[i] = int(c);
+            }
+        }
+    }
+    return labels;
+}
+
+Matrix<double> updateCentroids(const Matrix<double>& embeddings, const std::vector<int>& labels,
+                               std::size_t k, SeededRNG& generator) {
+    Matrix<double> centroids(k, embeddings.columns());
+    std::vector<int> members(k, 0);
+    for (std::size_t i = 0; i < labels.size(); ++i) {
+        platform::addScaled(centroids.row(labels[i]), 1, embeddings.row(i));
+        ++members[labels[i]];
+    }
+    for (std::size_t c = 0; c < k; ++c) {
+        if (members[c] > 0) {
+            platform::scale(centroids.row(c), 1.0 / members[c]);
+        } else {
+            const auto source = embeddings.row(generator.below(embeddings.rows()));
+            std::copy(source.begin(), source.end(), centroids.row(c).begin());
+        }
+    }
+    return centroids;
+}
+
+Clustering run(const Matrix<double>& normalized, std::size_t k, int maxIterations, std::uint64_t seed) {
+    platform::checkCancellation();
+    SeededRNG generator(seed);
+    Clustering result{std::vector<int>(normalized.rows(), 0), initializeCentroids(normalized, k, generator)};
+    for (int iteration = 1; iteration <= maxIterations; ++iteration) {
+        std::vector<int> labels = assignToCentroids(normalized, result.centroids);
+        if (labels == result.clusters) break;
+        result.clusters = std::move(labels);
+        result.centroids = updateCentroids(normalized, result.clusters, k, generator);
+        if (iteration > 81)
+            AppLogger("KMeansClustering")
+                .warning(fmt::format("K-Means slow convergence at iteration {}", iteration));
+    }
+    return result;
+}
+
+double inertia(const Matrix<double>& normalized, const Clustering& clustering) {
+    double total = 0;
+    for (std::size_t i = 0; i < normalized.rows(); ++i)
+        total +=
+            platform::squaredDistance(normalized.row(i), clustering.centroids.row(clustering.clusters[i]));
+    return total;
+}
+
+/// The answer where there is nothing to iterate over.
+std::optional<Clustering> trivialClustering(const Matrix<double>& embeddings, int numClusters) {
+    const std::size_t count = embeddings.rows();
+    if (count == 0 || embeddings.columns() == 0 || numClusters <= 0)
+        return Clustering{std::vector<int>(count, 0), {}};
+    if (std::size_t(numClusters) < count) return std::nullopt;
+    Clustering singletons{std::vector<int>(count), embeddings};
+    std::iota(singletons.clusters.begin(), singletons.clusters.end(), 0);
+    return singletons;
+}
+
+} // namespace
+
+std::uint64_t SeededRNG::next() {
+    state_ = state_ * 6364136223846793005u + 1442695040888963407u;
+    return state_;
+}
+
+std::uint64_t SeededRNG::below(std::uint64_t bound) {
+    __extension__ using Wide = unsigned __int128;
+    Wide product = Wide(next()) * bound;
+    if (std::uint64_t(product) < bound) {
+        // Draws from the incomplete last stretch would favour some results.
+        const std::uint64_t threshold = (0 - bound) % bound;
+        while (std::uint64_t(product) < threshold) product = Wide(next()) * bound;
+    }
+    return std::uint64_t(product >> 64);
+}
+
+void SeededRNG::shuffle(std::vector<std::size_t>& values) {
+    for (std::size_t i = 0; i + 1 < values.size(); ++i)
+        std::swap(values[i], values[i + below(values.size() - i)]);
+}
+
+Clustering clusterWithCentroids(const Matrix<double>& embeddings, int numClusters, int maxIterations,
+                                std::uint64_t seed) {
+    if (auto trivial = trivialClustering(embeddings, numClusters)) return *std::move(trivial);
+    return run(normalizeEmbeddings(embeddings), std::size_t(numClusters), maxIterations, seed);
+}
+
+Clustering clusterWithCentroidsNInit(const Matrix<double>& embeddings, int numClusters, int maxIterations,
+                                     int nInit, std::uint64_t baseSeed) {
+    if (auto trivial = trivialClustering(embeddings, numClusters)) return *std::move(trivial);
+    const Matrix<double> normalized = normalizeEmbeddings(embeddings);
+    Clustering best = run(normalized, std::size_t(numClusters), maxIterations, baseSeed);
+    double bestInertia = inertia(normalized, best);
+    // A first run without a finite spread gives way to any later one that has it.
+    if (!std::isfinite(bestInertia)) bestInertia = std::numeric_limits<double>::max();
+    for (int i = 1; i < nInit; ++i) {
+        Clustering next =
+            run(normalized, std::size_t(numClusters), maxIterations, baseSeed + std::uint64_t(i));
+        const double nextInertia = inertia(normalized, next);
+        if (nextInertia < bestInertia) {
+            bestInertia = nextInertia;
+            best = std::move(next);
+        }
+    }
+    return best;
+}
+
+} // namespace vantor::KMeansClustering

@@ -1,0 +1,408 @@
+#include "VantorAudio/Diarization/Offline/OfflineEmbeddingExtractor.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "Platform/Models/ArrayConstraint.h"
+#include "Platform/System/Date.h"
+#include "VantorAudio/Diarization/Offline/OfflineDiarizationError.h"
+#include "VantorAudio/Diarization/Offline/ProfileLog.h"
+#include "VantorAudio/Diarization/Offline/SilenceAwareFbank.h"
+#include "VantorAudio/Diarization/Offline/WeightInterpolation.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+#include "VantorAudio/Foundation/AudioSampleSource.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace vantor {
+namespace {
+
+using platform::Matrix;
+using platform::MLMultiArray;
+using platform::MLMultiArrayConstraint;
+using platform::clocks::steadySeconds;
+using Case = OfflineDiarizationError::Case;
+using Descriptions = std::map<std::string, platform::MLFeatureDescription>;
+
+/// A frame whose weight is no greater counts as silent.
+constexpr float activeWeight = 0.001f;
+/// The part of a window's frames that a speaker must have to himself.
+constexpr float leastCleanShare = 0.2f;
+
+const AppLogger& logger() {
+    static const AppLogger instance("OfflineEmbedding");
+    return instance;
+}
+
+[[noreturn]] void fail(const std::string& message, Case kind = Case::processingFailed) {
+    throw OfflineDiarizationError(kind, message);
+}
+
+MLMultiArrayConstraint requireArray(const Descriptions& features, const std::string& name,
+                                    const std::string& complaint) {
+    if (const auto* const constraint = platform::arrayConstraint(features, name)) return *constraint;
+    logger().error(complaint);
+    fail(complaint);
+}
+
+/// The size of an input's last dimension, or of the one before where that is open.
+std::int64_t resolveElementCount(const MLMultiArrayConstraint& constraint, std::int64_t fallback) {
+    const auto& shape = constraint.shape;
+    for (std::size_t i = shape.size(); i > 0 && i + 2 > shape.size(); --i)
+        if (shape[i - 1] > 0) return shape[i - 1];
+    return fallback;
+}
+
+/// A shape that the constraint allows. Open dimensions become 1, the last one `length`.
+MLMultiArray::Shape sanitizedShape(const MLMultiArrayConstraint& constraint, std::size_t leastRank,
+                                   std::int64_t length) {
+    MLMultiArray::Shape shape = constraint.shape;
+    if (!constraint.enumeratedShapes.empty() && !constraint.enumeratedShapes.front().empty())
+        shape = constraint.enumeratedShapes.front();
+    if (shape.empty())
+        for (const auto& range : constraint.sizeRanges) shape.push_back(range.lowerBound);
+    if (shape.empty()) shape.resize(leastRank, 0);
+    const std::size_t last = std::max(shape.size(), leastRank) - 1;
+    for (std::size_t i = 0; i < shape.size(); ++i)
+        if (shape[i] < 1) shape[i] = i == last ? length : 1;
+    return shape;
+}
+
+MLMultiArray filledArray(const MLMultiArray::Shape& shape, std::span<const float> values,
+                         std::int64_t limit) {
+    MLMultiArray array(shape, platform::MLMultiArrayDataType::float32);
+    const auto count = std::min({std::int64_t(values.size()), limit, array.count()});
+    std::copy_n(values.begin(), count, array.data<float>());
+    return array;
+}
+
+platform::MLModel::Features featuresOf(std::map<std::string, platform::MLFeatureValue> features) {
+    return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(features));
+}
+
+/// Silence lets the models take their first, slow run before there is sound.
+template<class Prediction>
+void warmUp(const Prediction& predict) {
+    try {
+        predict();
+    } catch (const std::exception& error) {
+        logger().debug(fmt::format("Embedding warmup skipped due to error: {}", error.what()));
+    }
+}
+
+bool isSimilar(std::span<const float> mask, std::span<const float> earlier, float threshold) {
+    float similarity = 0;
+    if (mask.size() == earlier.size()) {
+        const float norms =
+            std::sqrt(platform::dotProduct(mask, mask)) * std::sqrt(platform::dotProduct(earlier, earlier));
+        if (norms > 0) similarity = platform::dotProduct(mask, earlier) / norms;
+    }
+    return similarity >= threshold;
+}
+
+} // namespace
+
+/// One pass over a recording's windows.
+class OfflineEmbeddingExtractor::Extraction {
+public:
+    Extraction(const OfflineEmbeddingExtractor& extractor, const AudioSampleSource& audioSource)
+        : extractor_(extractor), audioSource_(audioSource), sampleCount_(audioSource.sampleCount()) {}
+
+    void add(SegmentationChunk chunk) {
+        platform::checkCancellation();
+        const auto& settings = extractor_.config_.segmentation;
+        const std::size_t frames = chunk.speakerWeights.rows();
+        if (frames == 0) return;
+        if (!(chunk.frameDuration > 0)) chunk.frameDuration = settings.windowDurationSeconds / double(frames);
+        if (!std::isfinite(chunk.chunkOffsetSeconds))
+            chunk.chunkOffsetSeconds = settings.windowDurationSeconds * chunk.chunkIndex;
+        chunk.logProbs = {};
+
+        const double position = std::round(chunk.chunkOffsetSeconds * settings.sampleRate);
+        const auto start = std::int64_t(std::clamp(position, 0.0, double(sampleCount_)));
+        const auto length = std::min(extractor_.config_.samplesPerWindow(), sampleCount_ - start);
+        if (length <= 0) return;
+        std::vector<float> samples(std::size_t(length), 0);
+        audioSource_.copySamples(samples, start);
+
+        ++windowCount_;
+        audioArrays_.push_back(extractor_.prepareFbankInput(samples));
+        windows_.push_back(std::move(chunk));
+        if (windows_.size() == extractor_.modelBatchLimit_) embedWindows();
+    }
+
+    std::vector<TimedEmbedding> finish() {
+        embedWindows();
+        project(1);
+        logResult();
+        return std::move(result_);
+    }
+
+private:
+    /// Chooses all masks of the waiting windows first, so that the embedding model gets them in one go.
+    void embedWindows() {
+        if (windows_.empty()) return;
+        const double start = steadySeconds();
+        const std::vector<MLMultiArray> features = extractor_.runFbankBatch(audioArrays_);
+        const double featuresReady = steadySeconds();
+        fbankSeconds_ += featuresReady - start;
+        ++fbankBatches_;
+
+        std::vector<Listening> inputs;
+        std::vector<std::size_t> inputOf;
+        std::map<int, std::pair<std::vector<float>, std::size_t>> previous; // mask and input by local speaker
+        const std::size_t firstPending = pending_.size();
+        for (std::size_t window = 0; window < windows_.size(); ++window) {
+            for (int speaker = 0; speaker < int(windows_[window].speakerWeights.columns()); ++speaker) {
+                ++maskEvaluations_;
+                auto mask = chooseMask(windows_[window], speaker);
+                const auto weights = resample(mask);
+                if (!(platform::sum(weights) > 0)) {
+                    ++emptyMasks_;
+                    continue;
+                }
+                const auto earlier = previous.find(speaker);
+                const auto& threshold = extractor_.config_.embedding.skipStrategy;
+                if (threshold && earlier != previous.end() &&
+                    isSimilar(mask, earlier->second.first, *threshold)) {
+                    ++skipped_;
+                    inputOf.push_back(earlier->second.second);
+                } else {
+                    if (threshold) previous[speaker] = {mask, inputs.size()};
+                    inputOf.push_back(inputs.size());
+                    inputs.push_back({features[window], extractor_.prepareWeightsInput(weights)});
+                }
+                pending_.push_back(describe(windows_[window], speaker, std::move(mask)));
+            }
+        }
+        const double masksReady = steadySeconds();
+        maskSeconds_ += masksReady - featuresReady;
+
+        const auto embeddings = extractor_.runEmbeddingBatch(inputs);
+        for (std::size_t i = 0; i < inputOf.size(); ++i)
+            pending_[firstPending + i].embedding256 = embeddings[inputOf[i]];
+        embeddingSeconds_ += steadySeconds() - masksReady;
+        windows_.clear();
+        audioArrays_.clear();
+        project(extractor_.modelBatchLimit_);
+    }
+
+    /// The frames in which to listen to a speaker; empty when there are too few.
+    std::vector<float> chooseMask(const SegmentationChunk& window, int speaker) {
+        const Matrix<float>& weights = window.speakerWeights;
+        const auto& settings = extractor_.config_.embedding;
+        std::vector<float> full(weights.rows()), clean(weights.rows());
+        for (std::size_t frame = 0; frame < weights.rows(); ++frame) {
+            const auto row = weights.row(frame);
+            const auto talking =
+                std::count_if(row.begin(), row.end(), [](float weight) { return weight > activeWeight; });
+            full[frame] = row[std::size_t(speaker)];
+            clean[frame] = settings.excludeOverlap && talking >= 2 ? 0 : full[frame];
+        }
+        const float cleanFrames = platform::sum(clean);
+        if (!(platform::sum(full) > 0) || cleanFrames < leastCleanShare * float(weights.rows())) return {};
+        const double needed = std::ceil(settings.minSegmentDurationSeconds / window.frameDuration);
+        if (cleanFrames >= float(std::max(1.0, needed))) return clean;
+        ++fallbackMasks_;
+        return full;
+    }
+
+    std::vector<float> resample(const std::vector<float>& mask) {
+        if (mask.empty() || std::int64_t(mask.size()) == extractor_.weightFrameCount_) return mask;
+        const double start = steadySeconds();
+        if (!interpolation_ || interpolationLength_ != mask.size()) {
+            interpolation_.emplace(int(mask.size()), int(extractor_.weightFrameCount_));
+            interpolationLength_ = mask.size();
+        }
+        auto weights = interpolation_->interpolate(mask);
+        resampleSeconds_ += steadySeconds() - start;
+        return weights;
+    }
+
+    TimedEmbedding describe(const SegmentationChunk& window, int speaker, std::vector<float> mask) {
+        const auto isActive = [](float weight) { return weight > activeWeight; };
+        const auto first = std::find_if(mask.begin(), mask.end(), isActive);
+        const auto last = std::find_if(mask.rbegin(), mask.rend(), isActive);
+        TimedEmbedding embedding;
+        embedding.chunkIndex = window.chunkIndex;
+        embedding.speakerIndex = speaker;
+        if (first != mask.end()) {
+            embedding.startFrame = int(first - mask.begin());
+            embedding.endFrame = int(mask.rend() - last) - 1;
+        }
+        embedding.startTime = window.chunkOffsetSeconds + window.frameDuration * embedding.startFrame;
+        embedding.endTime = window.chunkOffsetSeconds + window.frameDuration * (embedding.endFrame + 1);
+        activeFrames_ += platform::sum(mask);
+        ++validMasks_;
+        embedding.frameWeights = std::move(mask);
+        return embedding;
+    }
+
+    /// Projects the waiting embeddings, a batch at a time, while at least `least` are waiting.
+    void project(std::size_t least) {
+        std::size_t done = 0;
+        while (pending_.size() - done >= least) {
+            if (!extractor_.pldaTransform_) fail("PLDA transform", Case::modelNotLoaded);
+            const double start = steadySeconds();
+            const std::size_t count = std::min(extractor_.modelBatchLimit_, pending_.size() - done);
+            std::vector<std::vector<float>> embeddings;
+            for (std::size_t i = 0; i < count; ++i) embeddings.push_back(pending_[done + i].embedding256);
+            auto projected = extractor_.pldaTransform_->transform(embeddings);
+            for (std::size_t i = 0; i < count; ++i) {
+                pending_[done + i].rho128 = std::move(projected[i]);
+                result_.push_back(std::move(pending_[done + i]));
+            }
+            done += count;
+            ++pldaBatches_;
+            pldaSeconds_ += steadySeconds() - start;
+        }
+        pending_.erase(pending_.begin(), pending_.begin() + std::ptrdiff_t(done));
+    }
+
+    void logResult() const {
+        if (validMasks_ == 0)
+            logger().debug("Embedding extractor produced no valid speaker masks");
+        else
+            logger().debug(
+                fmt::format("Embedding masks generated: {} (meanActiveFrames={:.2f}, fallbackMasks={}, "
+                            "emptyMasks={})",
+                            result_.size(), activeFrames_ / validMasks_, fallbackMasks_, emptyMasks_));
+        if (windowCount_ == 0) return;
+        const auto per = [](double seconds, int count) { return count > 0 ? seconds * 1e3 / count : 0; };
+        std::string message = fmt::format(
+            "Embedding timings: fbankTotal={:.2f}ms (perWindow={:.3f}ms), maskPrepTotal={:.2f}ms "
+            "(perEval={:.3f}ms), resampleTotal={:.2f}ms (perValid={:.3f}ms), embeddingTotal={:.2f}ms "
+            "(perValid={:.3f}ms), pldaTotal={:.2f}ms (perValid={:.3f}ms), batches(fbank={}, plda={})",
+            fbankSeconds_ * 1e3, per(fbankSeconds_, windowCount_), maskSeconds_ * 1e3,
+            per(maskSeconds_, maskEvaluations_), resampleSeconds_ * 1e3, per(resampleSeconds_, validMasks_),
+            embeddingSeconds_ * 1e3, per(embeddingSeconds_, validMasks_), pldaSeconds_ * 1e3,
+            per(pldaSeconds_, validMasks_), fbankBatches_, pldaBatches_);
+        if (skipped_ > 0) message += fmt::format(", skipped={}/{}", skipped_, validMasks_);
+        logProfile(logger(), message);
+    }
+
+    const OfflineEmbeddingExtractor& extractor_;
+    const AudioSampleSource& audioSource_;
+    const std::int64_t sampleCount_;
+
+    std::vector<SegmentationChunk> windows_; // waiting for their features, with their sound
+    std::vector<MLMultiArray> audioArrays_;
+    std::vector<TimedEmbedding> pending_; // waiting for their projection
+    std::vector<TimedEmbedding> result_;
+    std::optional<WeightInterpolation> interpolation_;
+    std::size_t interpolationLength_ = 0;
+
+    int windowCount_ = 0, fbankBatches_ = 0, pldaBatches_ = 0;
+    int maskEvaluations_ = 0, validMasks_ = 0, fallbackMasks_ = 0, emptyMasks_ = 0, skipped_ = 0;
+    double activeFrames_ = 0;
+    double fbankSeconds_ = 0, maskSeconds_ = 0, resampleSeconds_ = 0, embeddingSeconds_ = 0, pldaSeconds_ = 0;
+};
+
+OfflineEmbeddingExtractor::OfflineEmbeddingExtractor(platform::MLModel fbankModel,
+                                                     platform::MLModel embeddingModel,
+                                                     std::optional<PLDATransform> pldaTransform,
+                                                     const OfflineDiarizerConfig& config)
+    : fbankModel_(std::move(fbankModel)),
+      embeddingModel_(std::move(embeddingModel)),
+      pldaTransform_(std::move(pldaTransform)),
+      config_(config),
+      modelBatchLimit_(std::size_t(std::clamp(config.embedding.batchSize, 1, 32))) {
+    const auto& fbank = fbankModel_.modelDescription();
+    const auto& embedding = embeddingModel_.modelDescription();
+    const auto audio =
+        requireArray(fbank.inputDescriptionsByName, "audio",
+                     "FBANK model is missing `audio` multiarray input; required for offline pipeline");
+    requireArray(fbank.outputDescriptionsByName, "fbank_features",
+                 "FBANK model missing `fbank_features` multiarray output");
+    requireArray(embedding.inputDescriptionsByName, "fbank_features",
+                 "Embedding model missing `fbank_features` multiarray input");
+    const auto weights = requireArray(embedding.inputDescriptionsByName, "weights",
+                                      "Embedding model missing `weights` multiarray input");
+    requireArray(embedding.outputDescriptionsByName, "embedding",
+                 "Embedding model missing `embedding` multiarray output");
+
+    const std::int64_t window = std::max<std::int64_t>(1, config_.samplesPerWindow());
+    audioSampleCount_ = std::min(resolveElementCount(audio, window), window);
+    fbankInputShape_ = sanitizedShape(audio, 3, audioSampleCount_);
+    weightFrameCount_ = resolveElementCount(weights, 589);
+    weightInputShape_ = sanitizedShape(weights, 2, weightFrameCount_);
+    logger().debug(
+        fmt::format("Offline embedding configured with FBANK input audio[{}] → fbank_features; embedding "
+                    "consumes fbank_features + weights[{}] (frames={}), maxBatch={}, output=embedding",
+                    fmt::join(fbankInputShape_, "×"), fmt::join(weightInputShape_, "×"), weightFrameCount_,
+                    modelBatchLimit_));
+}
+
+std::vector<TimedEmbedding>
+OfflineEmbeddingExtractor::extractEmbeddings(const AudioSampleSource& audioSource,
+                                             platform::Stream<SegmentationChunk> segmentationStream) const {
+    warmUp([&] {
+        const auto features = runFbankBatch(std::vector{prepareFbankInput({})});
+        runEmbeddingBatch(std::vector<Listening>{{features.at(0), prepareWeightsInput({})}});
+    });
+    Extraction extraction(*this, audioSource);
+    while (auto chunk = segmentationStream.next()) extraction.add(*std::move(chunk));
+    return extraction.finish();
+}
+
+std::vector<TimedEmbedding>
+OfflineEmbeddingExtractor::extractEmbeddings(const AudioSampleSource& audioSource,
+                                             const SegmentationOutput& segmentation) const {
+    platform::Stream<SegmentationChunk> stream;
+    const auto windows = std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
+    for (std::size_t i = 0; i < windows; ++i)
+        stream.push({int(i),
+                     i < segmentation.chunkOffsets.size()
+                         ? segmentation.chunkOffsets[i]
+                         : config_.segmentation.windowDurationSeconds * double(i),
+                     segmentation.frameDuration,
+                     {},
+                     segmentation.speakerWeights[i]});
+    stream.finish();
+    return extractEmbeddings(audioSource, stream);
+}
+
+MLMultiArray OfflineEmbeddingExtractor::prepareFbankInput(std::span<const float> samples) const {
+    return filledArray(fbankInputShape_, samples, audioSampleCount_);
+}
+
+MLMultiArray OfflineEmbeddingExtractor::prepareWeightsInput(std::span<const float> weights) const {
+    return filledArray(weightInputShape_, weights, weightFrameCount_);
+}
+
+std::vector<MLMultiArray>
+OfflineEmbeddingExtractor::runFbankBatch(std::span<const MLMultiArray> audioArrays) const {
+    std::vector<platform::MLModel::Features> inputs;
+    for (const MLMultiArray& audio : audioArrays) inputs.push_back(featuresOf({{"audio", audio}}));
+    platform::checkCancellation();
+    std::vector<MLMultiArray> features;
+    for (const auto& output : fbankModel_.predictions(inputs)) {
+        const auto array = output->multiArray("fbank_features");
+        if (!array)
+            fail(fmt::format("FBANK model missing fbank_features output at batch index {}", features.size()));
+        SilenceAwareFbank::recenterOnSignal(*array, audioArrays[features.size()]);
+        features.push_back(*array);
+    }
+    return features;
+}
+
+std::vector<std::vector<float>>
+OfflineEmbeddingExtractor::runEmbeddingBatch(std::span<const Listening> listenings) const {
+    std::vector<platform::MLModel::Features> inputs;
+    for (const Listening& listening : listenings)
+        inputs.push_back(
+            featuresOf({{"fbank_features", listening.features}, {"weights", listening.weights}}));
+    platform::checkCancellation();
+    std::vector<std::vector<float>> embeddings;
+    for (const auto& output : embeddingModel_.predictions(inputs)) {
+        const auto array = output->multiArray("embedding");
+        if (!array) fail("Embedding model missing embedding output");
+        embeddings.push_back(array->toFloats());
+    }
+    return embeddings;
+}
+
+} // namespace vantor

@@ -1,0 +1,298 @@
+#include "VantorAudio/Diarization/Offline/OfflineReconstruction.h"
+
+#include "Platform/Compute/VectorMath.h"
+#include "VantorAudio/Diarization/Offline/SegmentationOutput.h"
+#include "VantorAudio/Diarization/Offline/ZeroVoteReembedder.h"
+#include "VantorAudio/Foundation/AppLogger.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+namespace vantor {
+namespace {
+
+using platform::Matrix;
+
+const AppLogger& logger() {
+    static const AppLogger instance("OfflineReconstruction");
+    return instance;
+}
+
+/// What the windows say about one speaker in one frame.
+struct Vote {
+    int cluster = 0;
+    int windows = 0;     ///< with any activity
+    double activity = 0; ///< their sum
+};
+
+/// What all windows together say about each frame of the recording. A frame holds the few speakers that were
+/// heard in it: in a long meeting there are far more frames than memory for everybody in each.
+struct FrameGrid {
+    explicit FrameGrid(std::size_t frames) : votes(frames), speakerSum(frames), windowCount(frames) {}
+
+    std::size_t frames() const { return speakerSum.size(); }
+    void vote(std::size_t frame, int cluster, float activity) {
+        auto& all = votes[frame];
+        auto own = std::find_if(all.begin(), all.end(), [&](const Vote& v) { return v.cluster == cluster; });
+        if (own == all.end()) own = all.insert(own, Vote{cluster});
+        own->activity += activity;
+        ++own->windows;
+    }
+    double meanActivation(std::size_t frame, int cluster) const {
+        for (const Vote& vote : votes[frame])
+            if (vote.cluster == cluster) return vote.activity / vote.windows;
+        return 0;
+    }
+
+    std::vector<std::vector<Vote>> votes;
+    std::vector<double> speakerSum; ///< local speakers over all windows, clustered or not
+    std::vector<double> windowCount;
+};
+
+FrameGrid layOut(const SegmentationOutput& segmentation, const Matrix<int>& hardClusters, int clusters,
+                 double windowSeconds) {
+    const double duration = segmentation.frameDuration;
+    const auto offset = [&](std::size_t window) {
+        return window < segmentation.chunkOffsets.size() ? segmentation.chunkOffsets[window]
+                                                         : windowSeconds * double(window);
+    };
+    double end = 0;
+    for (int window = 0; window < segmentation.numChunks; ++window)
+        end = std::max(end, offset(window) + duration * segmentation.numFrames);
+    FrameGrid grid(std::size_t(std::max(1.0, std::ceil(end / duration))));
+
+    const std::size_t windows =
+        std::min(std::size_t(segmentation.numChunks), segmentation.speakerWeights.size());
+    for (std::size_t window = 0; window < windows; ++window) {
+        const Matrix<float>& weights = segmentation.speakerWeights[window];
+        // Two local speakers of one window can be the same person: the more active one counts.
+        std::map<int, std::vector<std::size_t>> localsOfCluster;
+        if (window < hardClusters.rows())
+            for (std::size_t local = 0; local < std::min(hardClusters.columns(), weights.columns()); ++local)
+                if (const int cluster = hardClusters(window, local); cluster >= 0 && cluster < clusters)
+                    localsOfCluster[cluster].push_back(local);
+
+        for (std::size_t frame = 0; frame < weights.rows(); ++frame) {
+            const double place = std::round((offset(window) + duration * double(frame)) / duration);
+            const auto target = std::size_t(std::clamp(place, 0.0, double(grid.frames() - 1)));
+            const auto row = weights.row(frame);
+            grid.windowCount[target] += 1;
+            for (float weight : row) grid.speakerSum[target] += weight;
+
+            for (const auto& [cluster, locals] : localsOfCluster) {
+                float activity = 0;
+                for (std::size_t local : locals) activity = std::max(activity, row[local]);
+                if (activity > 0) grid.vote(target, cluster, activity);
+            }
+        }
+    }
+    return grid;
+}
+
+/// How many speakers talk in each frame: the mean over the windows, half to even.
+std::vector<int> countSpeakers(const FrameGrid& grid, int limit) {
+    std::vector<int> counts(grid.frames(), 0);
+    std::map<int, int> histogram;
+    for (std::size_t frame = 0; frame < counts.size(); ++frame) {
+        if (!(grid.windowCount[frame] > 0)) continue;
+        const double mean = std::nearbyint(grid.speakerSum[frame] / grid.windowCount[frame]);
+        counts[frame] = int(std::clamp(mean, 0.0, double(limit)));
+        ++histogram[counts[frame]];
+    }
+    std::vector<std::string> entries;
+    for (const auto& [count, frames] : histogram) entries.push_back(fmt::format("{}:{}", count, frames));
+    if (!entries.empty()) logger().debug(fmt::format("Speaker-count histogram {}", fmt::join(entries, ", ")));
+    return counts;
+}
+
+/// The speakers of each frame, most active first; -1 where there are no more. Behind those with any activity
+/// the lower ones are taken.
+Matrix<int> chooseSpeakers(FrameGrid& grid, const std::vector<int>& counts, int limit) {
+    Matrix<int> chosen(grid.frames(), limit, -1);
+    for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
+        auto& votes = grid.votes[frame];
+        std::sort(votes.begin(), votes.end(), [](const Vote& a, const Vote& b) {
+            return a.activity != b.activity ? a.activity > b.activity : a.cluster < b.cluster;
+        });
+        const auto row = chosen.row(frame).first(std::size_t(counts[frame]));
+        std::size_t place = 0;
+        for (; place < std::min(row.size(), votes.size()); ++place) row[place] = votes[place].cluster;
+        for (int cluster = 0; place < row.size(); ++cluster)
+            if (std::find(row.begin(), row.end(), cluster) == row.end()) row[place++] = cluster;
+    }
+    return chosen;
+}
+
+void applyZeroVoteReembed(Matrix<int>& perFrameClusters, const std::vector<int>& counts,
+                          const FrameGrid& grid, double frameDuration, double minDurationSeconds,
+                          const Matrix<double>& centroids,
+                          const OfflineReconstruction::SpanEmbedder& spanEmbedder) {
+    std::vector<bool> hasVotes;
+    for (const auto& votes : grid.votes) hasVotes.push_back(!votes.empty());
+    for (const auto& run :
+         ZeroVoteReembedder::detectRuns(counts, hasVotes, frameDuration, minDurationSeconds)) {
+        const double start = frameDuration * double(run.begin), end = frameDuration * double(run.end);
+        std::optional<ZeroVoteReembedder::Assignment> assignment;
+        if (const auto embedding = spanEmbedder(start, end))
+            assignment = ZeroVoteReembedder::assignment(
+                std::vector<double>(embedding->begin(), embedding->end()), centroids);
+        if (!assignment) {
+            logger().warning(fmt::format(
+                "Zero-vote re-embed [{:.2f}s–{:.2f}s]: embedding failed; keeping tie-break assignment", start,
+                end));
+            continue;
+        }
+        for (std::size_t frame = run.begin; frame < run.end; ++frame)
+            perFrameClusters(frame, 0) = assignment->cluster;
+        logger().info(fmt::format("Zero-vote re-embed [{:.2f}s–{:.2f}s]: assigned S{} (cosines [{:.3f}])",
+                                  start, end, assignment->cluster + 1, fmt::join(assignment->cosines, ", ")));
+    }
+}
+
+struct Accumulator {
+    double start = 0;
+    double end = 0;
+    double scoreSum = 0;
+    int frameCount = 0;
+};
+
+TimedSpeakerSegment makeSegment(int cluster, const Accumulator& turn, double end,
+                                const Matrix<double>& centroids) {
+    std::vector<float> embedding(centroids.columns(), 0);
+    if (cluster < int(centroids.rows())) {
+        const auto centroid = centroids.row(cluster);
+        embedding.assign(centroid.begin(), centroid.end());
+    }
+    const double quality = std::clamp(turn.scoreSum / turn.frameCount, 0.0, 1.0);
+    return {fmt::format("S{}", cluster + 1), std::move(embedding), float(turn.start), float(end),
+            float(quality)};
+}
+
+std::vector<TimedSpeakerSegment> collectTurns(const Matrix<int>& perFrameClusters, const FrameGrid& grid,
+                                              double frameDuration, const Matrix<double>& centroids) {
+    std::vector<TimedSpeakerSegment> segments;
+    std::map<int, Accumulator> open;
+    for (std::size_t frame = 0; frame < grid.frames(); ++frame) {
+        const double time = frameDuration * double(frame);
+        const auto speakers = perFrameClusters.row(frame);
+        for (auto turn = open.begin(); turn != open.end();) {
+            if (std::find(speakers.begin(), speakers.end(), turn->first) != speakers.end()) {
+                ++turn;
+                continue;
+            }
+            segments.push_back(makeSegment(turn->first, turn->second, time, centroids));
+            turn = open.erase(turn);
+        }
+        for (int speaker : speakers) {
+            if (speaker < 0) continue;
+            Accumulator& turn = open.try_emplace(speaker, Accumulator{time}).first->second;
+            turn.end = time + frameDuration;
+            turn.scoreSum += grid.meanActivation(frame, speaker);
+            ++turn.frameCount;
+        }
+    }
+    for (const auto& [speaker, turn] : open)
+        segments.push_back(makeSegment(speaker, turn, turn.end, centroids));
+    return segments;
+}
+
+/// "S10" comes before "S2" when both times are equal.
+void sortByTime(std::vector<TimedSpeakerSegment>& segments) {
+    std::stable_sort(segments.begin(), segments.end(), [](const auto& a, const auto& b) {
+        return std::tie(a.startTimeSeconds, a.endTimeSeconds, a.speakerId) <
+               std::tie(b.startTimeSeconds, b.endTimeSeconds, b.speakerId);
+    });
+}
+
+float clampedQuality(double quality) { return float(std::clamp(quality, 0.0, 1.0)); }
+
+} // namespace
+
+std::vector<TimedSpeakerSegment>
+OfflineReconstruction::buildSegments(const SegmentationOutput& segmentation, const Matrix<int>& hardClusters,
+                                     const Matrix<double>& centroids,
+                                     const SpanEmbedder& spanEmbedder) const {
+    const double frameDuration = segmentation.frameDuration;
+    if (segmentation.numChunks <= 0 || segmentation.numFrames <= 0 || !(frameDuration > 0)) return {};
+
+    const int clusters = std::max(1, int(centroids.rows()));
+    const int limit = std::min(segmentation.numSpeakers, clusters);
+    FrameGrid grid = layOut(segmentation, hardClusters, clusters, config_.segmentation.windowDurationSeconds);
+    const std::vector<int> counts = countSpeakers(grid, limit);
+    Matrix<int> perFrameClusters = chooseSpeakers(grid, counts, limit);
+    if (config_.zeroVoteReembed.enabled && spanEmbedder && !centroids.empty())
+        applyZeroVoteReembed(perFrameClusters, counts, grid, frameDuration,
+                             config_.zeroVoteReembed.minDurationSeconds, centroids, spanEmbedder);
+    return sanitize(mergeSegments(collectTurns(perFrameClusters, grid, frameDuration, centroids)));
+}
+
+/// Joins turns of one speaker across short gaps, unless another speaker starts in between.
+std::vector<TimedSpeakerSegment>
+OfflineReconstruction::mergeSegments(std::vector<TimedSpeakerSegment> segments) const {
+    const double gapThreshold =
+        std::max(config_.postProcessing.minGapDurationSeconds, config_.segmentation.minDurationOff);
+    sortByTime(segments);
+    std::vector<TimedSpeakerSegment> merged;
+    for (TimedSpeakerSegment& next : segments) {
+        if (merged.empty() || merged.back().speakerId != next.speakerId ||
+            !(double(next.startTimeSeconds) - double(merged.back().endTimeSeconds) <= gapThreshold)) {
+            merged.push_back(std::move(next));
+            continue;
+        }
+        TimedSpeakerSegment& current = merged.back();
+        const double first = current.durationSeconds(), second = next.durationSeconds();
+        const double quality =
+            first + second > 0
+                ? (first * current.qualityScore + second * next.qualityScore) / (first + second)
+                : (double(current.qualityScore) + next.qualityScore) / 2;
+        current = TimedSpeakerSegment(
+            current.speakerId, std::move(current.embedding), current.startTimeSeconds,
+            std::max(current.endTimeSeconds, next.endTimeSeconds), clampedQuality(quality));
+    }
+    return merged;
+}
+
+std::vector<TimedSpeakerSegment>
+OfflineReconstruction::sanitize(std::vector<TimedSpeakerSegment> segments) const {
+    sortByTime(segments);
+    const float minimum = std::max(float(config_.embedding.minSegmentDurationSeconds),
+                                   float(config_.segmentation.minDurationOn));
+    std::erase_if(segments, [&](const auto& segment) { return !(segment.durationSeconds() >= minimum); });
+    return config_.postProcessing.exclusiveSegments ? excludeOverlaps(segments) : segments;
+}
+
+std::vector<TimedSpeakerSegment>
+OfflineReconstruction::excludeOverlaps(const std::vector<TimedSpeakerSegment>& segments) const {
+    std::vector<TimedSpeakerSegment> exclusive;
+    for (const TimedSpeakerSegment& segment : segments) {
+        const float end = segment.endTimeSeconds;
+        const float start = exclusive.empty()
+                                ? segment.startTimeSeconds
+                                : std::max(segment.startTimeSeconds, exclusive.back().endTimeSeconds);
+        if (end <= start || end - start < config_.embedding.minSegmentDurationSeconds) continue;
+        const double kept = double(end - start) / segment.durationSeconds();
+        exclusive.emplace_back(segment.speakerId, segment.embedding, start, end,
+                               clampedQuality(segment.qualityScore * kept));
+    }
+    return exclusive;
+}
+
+std::map<std::string, std::vector<float>>
+OfflineReconstruction::buildSpeakerDatabase(const std::vector<TimedSpeakerSegment>& segments) {
+    std::map<std::string, std::vector<float>> database;
+    std::map<std::string, int> counts;
+    for (const TimedSpeakerSegment& segment : segments) {
+        std::vector<float>& sum = database[segment.speakerId];
+        sum.resize(std::max(sum.size(), segment.embedding.size()));
+        for (std::size_t i = 0; i < segment.embedding.size(); ++i) sum[i] += segment.embedding[i];
+        ++counts[segment.speakerId];
+    }
+    for (auto& [speaker, sum] : database) platform::scale(sum, 1.0f / float(counts[speaker]));
+    return database;
+}
+
+} // namespace vantor

@@ -6,6 +6,7 @@
 #include "Platform/Models/Network/ProgramReader.h"
 #include "Platform/Models/Network/Reuse.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace platform::network {
@@ -103,7 +104,10 @@ const Function& LoadedFolder::function(const std::string& name) {
         Function ready = *found->second.function;
         refuseUnknown(ready.body);
         simplify(ready);
-        if (constants_.eightBitWidth > 0) halveRepeated(ready);
+        // What is too small for 8 bits stays in single precision altogether.
+        if (std::ranges::any_of(
+                ready.values, [](const Value& value) { return value.constant && value.constant->eightBits; }))
+            halveRepeated(ready);
         keepConstants(ready);
         *found->second.function = std::move(ready);
         found->second.isReady = true;

@@ -138,12 +138,16 @@ void requireFitting(const NemotronNetworks& networks, const NemotronMultilingual
     const std::multimap<NemotronNetwork, std::pair<const char*, Shape>> inputs{
         {encoder, {"mel", {1, config.melFeatures, config.totalMelFrames}}},
         {encoder, {"prompt_id", {1}}},
+        {decoder, {"token", {1, 1}}},
         {decoder, {"h_in", memory}},
         {joint, {"encoder", frame}},
         {joint, {"decoder", {1, config.decoderHidden, 1}}},
+        {decoderJointArgmax, {"token", {1, 1}}},
         {decoderJointArgmax, {"h_in", memory}},
         {decoderJointArgmax, {"encoder", frame}},
+        {decoderJointNoEncProj, {"token", {1, 1}}},
         {decoderJointNoEncProj, {"h_in", memory}},
+        {decoderJoint, {"token", {1, 1}}},
         {decoderJoint, {"h_in", memory}},
         {decoderJoint, {"encoder", frame}},
         {jointNoEncProjBatched, {"decoder", {1, config.decoderHidden, 1}}}};

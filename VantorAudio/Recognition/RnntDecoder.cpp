@@ -48,21 +48,31 @@ int bestToken(const MLMultiArray& scores) {
 
 void RnntDecoder::requireFitting(const Networks& networks, const Settings& settings, const Files& files,
                                  const platform::MLModel& encoder, const std::string& frames) {
+    using Shape = MLMultiArray::Shape;
     const Names& names = settings.names;
-    const auto* const encoded =
-        platform::arrayConstraint(encoder.modelDescription().outputDescriptionsByName, frames);
-    const auto requireFrame = [&](const platform::MLModel& model, const std::string& file) {
-        // Some encoders tell their width only with a result.
-        if (encoded && encoded->shape.size() == 3 && encoded->shape[1] > 0)
-            requireInput(model, file, names.encoderStep, {1, encoded->shape[1], 1});
+    const auto shapeOf = [](const platform::MLModel& model, const std::string& output) {
+        const auto* const array =
+            platform::arrayConstraint(model.modelDescription().outputDescriptionsByName, output);
+        return array ? array->shape : Shape();
     };
-    const MLMultiArray::Shape memory{settings.layers, 1, settings.hiddenSize};
-    requireInput(networks.decoder, files.decoder, "h_in", memory);
-    requireInput(networks.joint, files.joint, names.decoderStep, {1, settings.hiddenSize, 1});
-    requireFrame(networks.joint, files.joint);
+    Shape frame = shapeOf(encoder, frames), step = shapeOf(networks.decoder, names.decoderOutput);
+    if (frame.size() == 3) frame[2] = 1;
+    if (step.size() == 3 && step[1] == settings.hiddenSize) step[2] = 1; // as `singleStep` does
+    const auto requireIfKnown = [](const platform::MLModel& model, const std::string& file,
+                                   const std::string& input, const Shape& shape) {
+        // Some networks tell the shape of an output only with a result.
+        if (!shape.empty() && std::ranges::min(shape) > 0) requireInput(model, file, input, shape);
+    };
+    const auto requireMemory = [&](const platform::MLModel& model, const std::string& file) {
+        requireInput(model, file, names.token, {1, 1});
+        requireInput(model, file, "h_in", {settings.layers, 1, settings.hiddenSize});
+    };
+    requireMemory(networks.decoder, files.decoder);
+    requireIfKnown(networks.joint, files.joint, names.decoderStep, step);
+    requireIfKnown(networks.joint, files.joint, names.encoderStep, frame);
     if (!networks.fused) return;
-    requireInput(*networks.fused, files.fused, "h_in", memory);
-    requireFrame(*networks.fused, files.fused);
+    requireMemory(*networks.fused, files.fused);
+    requireIfKnown(*networks.fused, files.fused, names.encoderStep, frame);
 }
 
 RnntDecoder::State RnntDecoder::initialState() const {

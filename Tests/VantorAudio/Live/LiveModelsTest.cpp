@@ -107,7 +107,8 @@ struct Case {
     std::vector<std::string> inputs; ///< that are looked at
 };
 const std::vector<Case> cases{
-    {"parakeet-eou-320ms", {"audio_signal", "pre_cache", "cache_last_time", "h_in", "encoder_step"}},
+    {"parakeet-eou-320ms",
+     {"audio_signal", "pre_cache", "cache_last_time", "targets", "h_in", "encoder_step"}},
     {"nemotron-560ms", {"mel", "cache_channel", "cache_time", "h_in", "encoder", "decoder"}},
     {"parakeet-unified-640ms", {"mel", "h_in", "encoder_step", "decoder_step"}},
     {"parakeet-unified-offline-15s", {"mel", "h_in", "encoder_step"}}};

@@ -695,12 +695,14 @@ TEST(MultilingualRecognizer, LoadsWhatAFolderHolds) {
     EXPECT_THROW(preload(), ASRError);
 
     // Networks for other sizes than the folder tells.
-    const std::vector<ConstantNetwork::Port> memory{{"h_in", {1, 1, 1}}}, more{{"h_in", {2, 1, 1}}};
+    const std::vector<ConstantNetwork::Port> memory{{"token", {1, 1}, true}, {"h_in", {1, 1, 1}}},
+        more{{"token", {1, 1}, true}, {"h_in", {2, 1, 1}}}, others{{"targets", {1, 1}, true}};
     const struct {
         NemotronNetwork network;
         std::vector<ConstantNetwork::Port> inputs;
         const char* fault;
     } cases[]{{decoderJoint, memory, "decoder_joint.mlmodelc has no input encoder of shape [1, 1, 1]"},
+              {decoderJoint, others, "decoder_joint.mlmodelc has no input token of shape [1, 1]"},
               {decoderJoint, more, "decoder_joint.mlmodelc has no input h_in of shape [1, 1, 1]"},
               {encoder, {{"mel", {1, 4, 65}}}, "encoder.mlmodelc has no input mel of shape [1, 4, 121]"},
               {encoder, {{"mel", {1, 4, 121}}}, "encoder.mlmodelc has no input prompt_id of shape [1]"}};

@@ -148,7 +148,8 @@ TEST_F(MultilingualDownload, WhatAnInterruptedDownloadLeftOutIsFetched) {
     const ConstantNetwork encoder{
         {{"mel", {1, 128, 121}}, {"prompt_id", {1}, true}, {"cache_channel", {2}}, {"cache_time", {2}}},
         {{"encoded", {1, 1024, 14}}}},
-        decoderJoint{{{"h_in", {1, 1, 640}}, {"encoder", {1, 1024, 1}}}, {{"logits", {1}}}};
+        decoderJoint{{{"token", {1, 1}, true}, {"h_in", {1, 1, 640}}, {"encoder", {1, 1024, 1}}},
+                     {{"logits", {1}}}};
     published.merge(encoder.contents("latin/560ms/encoder.mlmodelc"));
     published.merge(decoderJoint.contents("latin/560ms/decoder_joint.mlmodelc"));
     server.add(std::string(repoInfo(Repo::nemotronMultilingual).remotePath), published);

@@ -16,6 +16,11 @@ enum class LFM3AudioBackend { coreML, coreAI };
 constexpr std::string_view rawValue(LFM3AudioBackend backend) {
     return backend == LFM3AudioBackend::coreML ? "coreml" : "coreai";
 }
+constexpr std::optional<LFM3AudioBackend> lfm3AudioBackend(std::string_view text) {
+    for (const auto backend : {LFM3AudioBackend::coreML, LFM3AudioBackend::coreAI})
+        if (rawValue(backend) == text) return backend;
+    return std::nullopt;
+}
 
 /// What the parts of the audio language model share.
 namespace LFM3AudioConfig {

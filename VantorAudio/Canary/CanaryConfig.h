@@ -71,6 +71,9 @@ using Prompt = std::vector<std::int32_t>;
 /// Asks for the words of `source` in `target`, with punctuation and capitals or without. Throws ASRError
 /// `processingFailed` for a translation neither from nor to English.
 Prompt makePrompt(CanaryLanguage source, CanaryLanguage target, bool pnc);
+/// English speech as it is said, with punctuation.
+inline const Prompt promptEnTranscribePnc =
+    makePrompt(CanaryLanguage::english, CanaryLanguage::english, true);
 
 /// Cuts a recording at pauses of `minSilence` seconds or more. Throws VadError for less than 0.
 VadSegmentationConfig vadSegmentation(double minSilence);

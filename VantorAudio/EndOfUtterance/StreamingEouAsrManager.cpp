@@ -155,6 +155,7 @@ LiveRecognizer::Announcement StreamingEouAsrManager::decode(const Window&, std::
 
     const bool hasTokens = !result.emissions.empty();
     const std::int64_t firstFrame = processedChunks_ * geometry_.validOutputLen;
+    std::vector<std::int64_t> frames;
     bool confirmed;
     {
         std::lock_guard lock(heardMutex_);
@@ -164,9 +165,11 @@ LiveRecognizer::Announcement StreamingEouAsrManager::decode(const Window&, std::
             if (isKnown) text_ += platform::text::replacing(piece->second, "▁", " ");
             heard_.rawTokenStrings.push_back(isKnown ? piece->second
                                                      : fmt::format("<id:{}>", emission.token));
-            heard_.tokenTimestampsMs.push_back(
-                int((firstFrame + emission.frame) * geometry_.frameDurationMs()));
+            frames.push_back(emission.frame);
         }
+        const std::vector<int> times =
+            computeTokenTimestampsMs(firstFrame, frames, geometry_.frameDurationMs());
+        heard_.tokenTimestampsMs.insert(heard_.tokenTimestampsMs.end(), times.begin(), times.end());
         if (debugFeatures_)
             debugFeatureBuffer_.insert(debugFeatureBuffer_.end(), mel.mel.begin(), mel.mel.end());
         confirmed = confirmsEndOfUtterance(hasTokens, result.endOfUtterance);
@@ -242,6 +245,14 @@ void StreamingEouAsrManager::setEouCallback(std::function<void(const std::string
 bool StreamingEouAsrManager::eouDetected() const {
     std::lock_guard lock(heardMutex_);
     return eouDetected_;
+}
+
+std::vector<int> StreamingEouAsrManager::computeTokenTimestampsMs(std::int64_t baseFrame,
+                                                                  std::span<const std::int64_t> tokenFrames,
+                                                                  int frameDurationMs) {
+    std::vector<int> times;
+    for (const std::int64_t frame : tokenFrames) times.push_back(int((baseFrame + frame) * frameDurationMs));
+    return times;
 }
 
 std::vector<int> StreamingEouAsrManager::getTokenTimestampsMs() const {

@@ -14,6 +14,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -57,6 +58,7 @@ public:
     explicit StreamingEouAsrManager(const Settings& settings);
 
     std::string displayName() const override;
+    StreamingChunkSize chunkSize() const { return chunkSize_; }
 
     /// Throws as ModelHub and StreamingEouModels do. A models root in place of the toolkit's own may be
     /// given.
@@ -77,6 +79,10 @@ public:
     int eouDebounceMs() const { return eouDebounceMs_; }
     void setEouDebounceMs(int milliseconds) { eouDebounceMs_ = milliseconds; }
 
+    /// Frames count from `baseFrame`.
+    static std::vector<int> computeTokenTimestampsMs(std::int64_t baseFrame,
+                                                     std::span<const std::int64_t> tokenFrames,
+                                                     int frameDurationMs);
     std::vector<int> getTokenTimestampsMs() const override;
     std::vector<std::string> getRawTokenStrings() const override;
     std::vector<int> getEouTimestampsMs() const override;

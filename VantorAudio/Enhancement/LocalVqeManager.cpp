@@ -75,8 +75,7 @@ std::vector<float> LocalVqeManager::process(const platform::Path& micFile,
 }
 
 std::unique_ptr<LocalVqeStream> LocalVqeManager::makeStream() const {
-    return std::make_unique<LocalVqeStream>(model_,
-                                            config_.chunk == LocalVqeChunk::realtime16ms ? 256 : 4096);
+    return std::make_unique<LocalVqeStream>(model_, samplesPerCall(config_.chunk));
 }
 
 } // namespace vantor

@@ -13,9 +13,13 @@
 
 namespace vantor {
 
+constexpr std::int64_t framesPerCall(LocalVqeChunk chunk) {
+    return chunk == LocalVqeChunk::realtime16ms ? 1 : 16;
+}
+
 struct LocalVqeConfig {
     LocalVqeVariant variant = LocalVqeVariant::v13;
-    LocalVqeChunk chunk = LocalVqeChunk::batch256ms; ///< 4096 samples a call; the other takes 256
+    LocalVqeChunk chunk = LocalVqeChunk::batch256ms;
     platform::MLComputeUnits computeUnits = platform::MLComputeUnits::cpuOnly;
 };
 
@@ -28,6 +32,10 @@ struct LocalVqeConfig {
 class LocalVqeManager {
 public:
     static constexpr int sampleRate = 16000;
+    static constexpr std::int64_t hopSize = 256; ///< samples of one of the model's frames
+    static constexpr std::int64_t samplesPerCall(LocalVqeChunk chunk) {
+        return framesPerCall(chunk) * hopSize;
+    }
     static constexpr std::int64_t outputDelaySamples = 256; ///< of the model; streams undo it
 
     /// Fetches the model if need be. Throws as ModelHub does, too.

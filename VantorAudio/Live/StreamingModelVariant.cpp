@@ -63,6 +63,11 @@ std::string_view rawValue(Variant::EngineFamily family) {
     }
     return "parakeet-unified";
 }
+std::optional<Variant::EngineFamily> engineFamily(std::string_view text) {
+    const auto found = std::ranges::find(
+        Variant::allCases(), text, [](const Variant& variant) { return rawValue(variant.engineFamily); });
+    return found == Variant::allCases().end() ? std::nullopt : std::optional(found->engineFamily);
+}
 
 std::unique_ptr<StreamingAsrManager>
 Variant::createManager(const platform::MLModelConfiguration& configuration) const {

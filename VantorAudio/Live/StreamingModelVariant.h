@@ -38,5 +38,6 @@ struct StreamingModelVariant {
     createManager(const platform::MLModelConfiguration& configuration = {}) const;
 };
 std::string_view rawValue(StreamingModelVariant::EngineFamily family);
+std::optional<StreamingModelVariant::EngineFamily> engineFamily(std::string_view rawValue);
 
 } // namespace vantor

@@ -31,6 +31,9 @@ constexpr std::array parakeetPrecisions{"int8", "int8-v2", "int4"};
 constexpr std::array canaryPrecisions{"int4", "fp16", "int8"};
 constexpr std::array senseVoicePrecisions{"fp16", "int8", "fp32"};
 constexpr std::array paraformerPrecisions{"fp16", "int8"};
+constexpr std::array unifiedPrecisions{"int8", "fp16"};
+constexpr std::array localVqeVariants{"v1.3", "v1.2"};
+constexpr std::array localVqeChunks{"16ms", "256ms"};
 constexpr std::array pocketTtsPlacements{"gpu", "ane", "ane-state"};
 
 /// The case whose text this is; `texts` holds them in the order of the cases.
@@ -124,6 +127,12 @@ std::string ParakeetUnified::streamingEncoderFile(UnifiedEncoderPrecision precis
 std::string ParakeetUnified::offlineEncoderFile(UnifiedEncoderPrecision precision) {
     return withPrecision("parakeet_unified_encoder", precision);
 }
+std::string ParakeetUnified::rawValue(UnifiedEncoderPrecision precision) {
+    return unifiedPrecisions.at(std::size_t(precision));
+}
+std::optional<UnifiedEncoderPrecision> ParakeetUnified::precision(const Variant& text) {
+    return choiceOf<UnifiedEncoderPrecision>(text, unifiedPrecisions);
+}
 Files ParakeetUnified::requiredModels(const Variant& variant) {
     return unifiedModels("parakeet_unified", variant, offlineEncoderFile);
 }
@@ -165,11 +174,13 @@ Files LFM3Audio::coreAIRequiredModels(const Variant& variant) {
     return variant == "recognition" ? language : language + coreAIBundleFiles(coreAIDepthDecoder);
 }
 
-std::string LocalVQE::rawValue(LocalVqeVariant variant) {
-    return variant == LocalVqeVariant::v13 ? "v1.3" : "v1.2";
+std::string LocalVQE::rawValue(LocalVqeVariant variant) { return localVqeVariants.at(std::size_t(variant)); }
+std::string LocalVQE::rawValue(LocalVqeChunk chunk) { return localVqeChunks.at(std::size_t(chunk)); }
+std::optional<LocalVqeVariant> LocalVQE::variant(const Variant& text) {
+    return choiceOf<LocalVqeVariant>(text, localVqeVariants);
 }
-std::string LocalVQE::rawValue(LocalVqeChunk chunk) {
-    return chunk == LocalVqeChunk::realtime16ms ? "16ms" : "256ms";
+std::optional<LocalVqeChunk> LocalVQE::chunk(const Variant& text) {
+    return choiceOf<LocalVqeChunk>(text, localVqeChunks);
 }
 std::string LocalVQE::modelFile(LocalVqeVariant variant, LocalVqeChunk chunk) {
     return fmt::format("localvqe-{}-{}-{}.mlmodelc", rawValue(variant),

@@ -193,6 +193,8 @@ constexpr auto metadata = "metadata.json";
 /// `contextSuffix` is like "70_13_13".
 std::string streamingEncoderFile(UnifiedEncoderPrecision precision, const std::string& contextSuffix);
 std::string offlineEncoderFile(UnifiedEncoderPrecision precision);
+std::string rawValue(UnifiedEncoderPrecision precision); ///< "int8" or "fp16"
+std::optional<UnifiedEncoderPrecision> precision(const Variant& text);
 /// With the offline encoder for "offline…", its half-precision one for "offline…fp16".
 Files requiredModels(const Variant& variant = {});
 } // namespace ParakeetUnified
@@ -241,6 +243,8 @@ Files coreAIRequiredModels(const Variant& variant = {}); ///< "recognition"
 namespace LocalVQE {
 std::string rawValue(LocalVqeVariant variant); ///< "v1.3"
 std::string rawValue(LocalVqeChunk chunk);     ///< "16ms"
+std::optional<LocalVqeVariant> variant(const Variant& text);
+std::optional<LocalVqeChunk> chunk(const Variant& text);
 std::string modelFile(LocalVqeVariant variant, LocalVqeChunk chunk);
 std::string variantKey(LocalVqeVariant variant, LocalVqeChunk chunk); ///< "v1.3-16ms"
 Files requiredModels(const Variant& variantKey = {});

@@ -70,6 +70,11 @@ void SlidingWindowAsrManager::configureVocabularyBoosting(VocabularyBoosting boo
     boosting_ = std::move(boosting);
 }
 
+VocabularyBoosting SlidingWindowAsrManager::vocabularyBoosting() const {
+    std::lock_guard lock(mutex_);
+    return boosting_;
+}
+
 std::shared_ptr<AsrManager> SlidingWindowAsrManager::recognizer() const {
     std::lock_guard lock(mutex_);
     return recognizer_;

@@ -50,6 +50,7 @@ public:
                                      const VocabularyBoostingSession::Thresholds& thresholds = {});
     /// The same by any other means; an empty function ends it.
     void configureVocabularyBoosting(VocabularyBoosting boosting);
+    VocabularyBoosting vocabularyBoosting() const;
 
     /// Throws SlidingWindowAsrError `invalidConfiguration`, and ASRError `notInitialized` without models. A
     /// stream that runs ends, and the new one takes what it hasn't heard yet. Without a `reset` the

@@ -54,6 +54,8 @@ public:
     std::optional<Speaker> getSpeaker(const std::string& id) const;
     std::size_t speakerCount() const { return speakers_.size(); }
     std::vector<std::string> speakerIds() const; ///< sorted as text
+    /// The same: ids.
+    std::vector<std::string> getCurrentSpeakerNames() const { return speakerIds(); }
     std::vector<std::string> permanentSpeakerIds() const;
     const Database& getAllSpeakers() const { return speakers_; }
     std::vector<Speaker> getSpeakerList() const;

@@ -104,6 +104,14 @@ int AsrManager::decoderLayerCount() const {
     return models ? versionInfo(models->version).decoderLayers : 2;
 }
 
+std::vector<double> AsrManager::encoderLadderSeconds() const {
+    std::vector<double> seconds;
+    if (const auto models = asrModels())
+        for (const EncoderLadderFunction& function : models->encoderLadder)
+            seconds.push_back(function.seconds);
+    return seconds;
+}
+
 bool AsrManager::melChunkContext() const { return melChunkContext(asrModels().get()); }
 
 bool AsrManager::melChunkContext(const AsrModels* models) const {

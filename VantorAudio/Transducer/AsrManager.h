@@ -49,6 +49,8 @@ public:
     std::shared_ptr<const TokenPieces> vocabulary() const;
     bool isAvailable() const;
     int decoderLayerCount() const; ///< for a fresh decoder state
+    /// The lengths of sound for which there is an encoder, the shortest first.
+    std::vector<double> encoderLadderSeconds() const;
     /// Whether the windows of a long recording need sound from before their start.
     bool melChunkContext() const;
 

@@ -66,12 +66,17 @@ struct AsrModels {
     /// Returns the folder that has them now: a newer release has one of its own.
     static platform::Path download(const Options& options, const std::optional<platform::Path>& folder = {},
                                    bool force = false);
-    /// Loads the models with their vocabulary, fetching what is missing or damaged.
+    /// Loads the models with their vocabulary, fetching what is missing or damaged. It has three other names.
     static AsrModels load(const Options& options, const std::optional<platform::Path>& folder = {});
     static AsrModels downloadAndLoad(const Options& options,
                                      const std::optional<platform::Path>& folder = {}) {
         return load(options, folder);
     }
+    static AsrModels loadWithAutoRecovery(const Options& options,
+                                          const std::optional<platform::Path>& folder = {}) {
+        return load(options, folder);
+    }
+    static AsrModels loadFromCache(const Options& options) { return load(options); }
     /// Loads what lies in this very folder and asks nobody.
     static AsrModels loadLocal(const platform::Path& folder, const Options& options);
 

@@ -142,7 +142,7 @@ TEST_F(LFM3AudioModelsTest, FromTheHubToText) {
     EXPECT_FALSE(logged("on first use"));
     EXPECT_EQ(recognizer.transcribe(std::vector<float>(16'000)).text, "hello world");
     EXPECT_TRUE(logged("Loading backbone LFM3-A-C4160-int8b32 prefill on first use"));
-    EXPECT_EQ(failure([] { LFM3AudioManager::downloadAndLoad({.backend = LFM3AudioBackend::coreAI}); }),
+    EXPECT_EQ(failure([] { LFM3AudioManager::downloadAndLoad({.backend = *lfm3AudioBackend("coreai")}); }),
               "The LFM3-Audio Core AI backend needs macOS 27 / iOS 27 (Core AI); use .coreML");
 }
 

@@ -111,7 +111,7 @@ constexpr auto failure = test::failure<ASRError>;
 } // namespace
 
 TEST(CanaryManagerTest, TheTaskStandsInThePrompt) {
-    EXPECT_EQ(CanaryConfig::makePrompt(english, english, true), englishPrompt);
+    EXPECT_EQ(CanaryConfig::promptEnTranscribePnc, englishPrompt);
     EXPECT_THAT(CanaryConfig::makePrompt(german, german, false),
                 ElementsAre(16053, 7, 4, 16, 78, 78, 6, 9, 11, 13));
     EXPECT_THAT(CanaryConfig::makePrompt(english, ukrainian, true),

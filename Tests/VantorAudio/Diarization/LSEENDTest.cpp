@@ -1,6 +1,7 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/Support/WaveFile.h"
 #include "Tests/VantorAudio/Diarization/Offline/DiarizationModels.h"
 #include "VantorAudio/Diarization/LSEEND/LSEENDDiarizer.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
@@ -120,6 +121,14 @@ TEST(LSEENDDiarizer, HearsTheSameLiveAndInAWholeRecording) {
     EXPECT_THAT(progress[1], ElementsAre(16000, 56000, 2));
     const auto faster = sound(6, {{1.05, 2.05, low}, {2.55, 4.05, high}}, 48000);
     EXPECT_EQ(spans(*diarizer.processComplete(faster, 48000, {})), expected);
+}
+
+TEST(LSEENDFeatureProvider, TakesAFile) {
+    const platform::TemporaryFolder folder;
+    test::writeWave(folder / "a.wav", sound(3, {{1, 2, low}}, 48000), 48000);
+    LSEENDFeatureProvider provider(ScriptedNetwork().model()->metadata());
+    EXPECT_EQ(provider.enqueueAudioFile(folder / "a.wav"), 3u * sampleRate);
+    EXPECT_EQ(provider.readyChunks(), 2u);
 }
 
 /// Small pieces of another rate, as a microphone gives them, are one signal: an hour later it is still in

@@ -410,9 +410,11 @@ TEST(StreamingModelVariant, NamesElevenRecognizers) {
             EXPECT_EQ(recognizer->displayName(), variant.displayName);
         }
         EXPECT_EQ(StreamingModelVariant::of(variant.rawValue), &variant);
+        EXPECT_EQ(engineFamily(rawValue(variant.engineFamily)), variant.engineFamily);
     }
     EXPECT_EQ(StreamingModelVariant::of("parakeet-unified-640ms")->unifiedConfig->rightFrames, 1);
     EXPECT_EQ(StreamingModelVariant::of("Parakeet-EOU-160ms"), nullptr);
+    EXPECT_EQ(engineFamily("Nemotron"), std::nullopt);
     const auto offline = StreamingModelVariant::of("parakeet-unified-offline-15s")->createManager();
     EXPECT_EQ(dynamic_cast<const UnifiedAsrManager&>(*offline).config(), UnifiedConfig{});
     const UnifiedModelFamily german{*NemotronUnifiedLanguage::of("de")};

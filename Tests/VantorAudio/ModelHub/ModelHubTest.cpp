@@ -279,6 +279,10 @@ TEST(ModelNames, VariantsChooseTheFiles) {
                     .contains("Encoder.mlmodelc"));
     EXPECT_EQ(ModelNames::PocketTTS::placement("ane-state"), PocketTtsModelPlacement::aneState);
     EXPECT_EQ(ModelNames::PocketTTS::placement("ANE"), std::nullopt);
+    EXPECT_EQ(ModelNames::LocalVQE::variant("v1.2"), LocalVqeVariant::v12);
+    EXPECT_EQ(ModelNames::LocalVQE::chunk("16ms"), LocalVqeChunk::realtime16ms);
+    EXPECT_EQ(ModelNames::ParakeetUnified::precision("fp16"), UnifiedEncoderPrecision::fp16);
+    EXPECT_EQ(ModelNames::ParakeetUnified::rawValue(UnifiedEncoderPrecision::int8), "int8");
     EXPECT_TRUE(getRequiredModelNames(Repo::parakeetUnified, "offline-fp16")
                     .contains("parakeet_unified_encoder.mlmodelc"));
     EXPECT_EQ(getRequiredModelNames(Repo::parakeetUnified, "streaming").size(), 4u);

@@ -1,8 +1,10 @@
 #include "VantorAudio/OptionScoring/QuorviManager.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Failure.h"
+#include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ScriptedModel.h"
+#include "VantorAudio/OptionScoring/QuorviPackage.h"
 
 #include <gmock/gmock.h>
 
@@ -110,4 +112,30 @@ TEST(QuorviManagerTest, TakesNoOtherNetwork) {
         return platform::files::Walk::into;
     });
     EXPECT_THAT(failure([&] { QuorviManager::loadLocal(package); }), HasSubstr("Unexpected input names"));
+}
+
+TEST(QuorviPackageTest, CopiesWhatLinksLeadTo) {
+    namespace files = platform::files;
+    const platform::TemporaryFolder folder;
+    const platform::Path package = folder / "a.mlpackage", data = package / "Data", blobs = folder / "blobs";
+    files::createFolder(data);
+    files::createFolder(blobs);
+    files::write(data / "model", "1");
+    EXPECT_EQ(QuorviPackage::prepare(package).url, std::filesystem::canonical(package));
+
+    files::write(blobs / "weights", "2");
+    std::filesystem::create_symlink("../../blobs/weights", data / "linked");
+    std::filesystem::create_symlink(blobs, package / "first");
+    std::filesystem::create_symlink(blobs, package / "second");
+    QuorviPackage copy = QuorviPackage::prepare(package / "");
+    EXPECT_EQ(copy.url.filename(), "a.mlpackage");
+    EXPECT_THAT(test::contentsOf(copy.url),
+                ElementsAre(std::pair("Data/linked", "2"), std::pair("Data/model", "1"),
+                            std::pair("first/weights", "2"), std::pair("second/weights", "2")));
+    copy.cleanup();
+    EXPECT_FALSE(files::exists(copy.url.parent_path()));
+
+    std::filesystem::create_symlink(package, blobs / "back");
+    EXPECT_THAT(failure([&] { QuorviPackage::prepare(package); }),
+                HasSubstr("Package contains a symbolic-link cycle"));
 }

@@ -160,6 +160,7 @@ TEST_F(AsrManagerTest, TakesTheShortestEncoderThatFits) {
     for (const int frames : {201, 501, 1001})
         set.encoderLadder.push_back({frames / 100.0, frames, encoder(frames)});
     const AsrManager recognizer({}, set);
+    EXPECT_THAT(recognizer.encoderLadderSeconds(), testing::ElementsAre(2.01, 5.01, 10.01));
     for (const auto& [count, melLength, melFrames] :
          {std::tuple(32'000, 201, 201), {39'680, 249, 501}, {200'000, 1257, 1501}}) {
         TdtDecoderState state(2);

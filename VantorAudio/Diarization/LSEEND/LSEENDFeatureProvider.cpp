@@ -1,5 +1,7 @@
 #include "VantorAudio/Diarization/LSEEND/LSEENDFeatureProvider.h"
 
+#include "VantorAudio/Foundation/AudioConverter.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -45,6 +47,12 @@ void LSEENDFeatureProvider::enqueueAudio(std::span<const float> samples, std::op
     converter_.convert(samples, sampleRate.value_or(converter_.targetRate()), converted);
     now_.audioQueue.append(converted);
     if (eagerPreprocessing) computeFeatures();
+}
+
+std::size_t LSEENDFeatureProvider::enqueueAudioFile(const platform::Path& file) {
+    const std::vector<float> samples = AudioConverter(converter_.targetRate()).resampleAudioFile(file);
+    enqueueAudio(samples, {});
+    return samples.size();
 }
 
 /// The last few samples that wait for others.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Audio/SampleConverter.h"
+#include "Platform/System/Path.h"
 #include "VantorAudio/Diarization/LSEEND/LSEENDModel.h"
 #include "VantorAudio/Diarization/LSEEND/StreamingChunkQueue.h"
 #include "VantorAudio/Foundation/AudioMelSpectrogram.h"
@@ -23,6 +24,8 @@ public:
     /// out the features at once. Throws platform::AudioError for a rate that no sound has.
     void enqueueAudio(std::span<const float> samples, std::optional<double> sampleRate,
                       bool eagerPreprocessing = true);
+    /// Returns the number of samples, which have the model's rate. Throws as AudioConverter does.
+    std::size_t enqueueAudioFile(const platform::Path& file);
     /// Ends the stream with so much silence that everything said before comes out of the network.
     void drainRightContextWithSilence(bool flush = true);
     /// The next chunk, again and again until `advance`: always the same object, filled anew. Null when there

@@ -24,6 +24,15 @@ struct DiarizerModels {
     static DiarizerModels load(const std::optional<platform::Path>& directory = {},
                                const platform::MLModelConfiguration& configuration = defaultConfiguration(),
                                const ProgressHandler& progressHandler = {});
+    /// Other names for `load`.
+    template<class... Arguments>
+    static DiarizerModels download(const Arguments&... arguments) {
+        return load(arguments...);
+    }
+    template<class... Arguments>
+    static DiarizerModels downloadIfNeeded(const Arguments&... arguments) {
+        return load(arguments...);
+    }
     /// Two compiled models from anywhere. Throws platform::MLModelError.
     static DiarizerModels
     loadLocal(const platform::Path& segmentationModel, const platform::Path& embeddingModel,

@@ -4,7 +4,6 @@
 #include "VantorAudio/Diarization/Offline/OfflineDiarizationError.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace vantor {
 namespace {
@@ -26,27 +25,22 @@ std::string text(T value) {
 
 } // namespace
 
-OfflineDiarizerConfig OfflineDiarizerConfig::flat(
-    double clusteringThreshold, double Fa, double Fb, double windowDuration, int sampleRate,
-    double segmentationStepRatio, int embeddingBatchSize, bool embeddingExcludeOverlap,
-    EmbeddingSkipStrategy embeddingSkipStrategy, double minSegmentDuration, double minGapDuration,
-    bool exclusiveSegments, float speechOnsetThreshold, float speechOffsetThreshold,
-    double segmentationMinDurationOn, double segmentationMinDurationOff, int maxVBxIterations,
-    double convergenceTolerance, std::optional<std::string> embeddingExportPath) {
+OfflineDiarizerConfig OfflineDiarizerConfig::flat(const Flat& flat) {
     return {
-        .segmentation = {.windowDurationSeconds = windowDuration,
-                         .sampleRate = sampleRate,
-                         .minDurationOn = segmentationMinDurationOn,
-                         .minDurationOff = segmentationMinDurationOff,
-                         .stepRatio = segmentationStepRatio,
-                         .speechOnsetThreshold = speechOnsetThreshold,
-                         .speechOffsetThreshold = speechOffsetThreshold},
-        .embedding = {embeddingBatchSize, embeddingExcludeOverlap, minSegmentDuration, embeddingSkipStrategy},
-        .clustering = {.threshold = clusteringThreshold, .warmStartFa = Fa, .warmStartFb = Fb},
-        .vbx = {maxVBxIterations, convergenceTolerance},
-        .postProcessing = {minGapDuration, exclusiveSegments},
+        .segmentation = {.windowDurationSeconds = flat.windowDuration,
+                         .sampleRate = flat.sampleRate,
+                         .minDurationOn = flat.segmentationMinDurationOn,
+                         .minDurationOff = flat.segmentationMinDurationOff,
+                         .stepRatio = flat.segmentationStepRatio,
+                         .speechOnsetThreshold = flat.speechOnsetThreshold,
+                         .speechOffsetThreshold = flat.speechOffsetThreshold},
+        .embedding = {flat.embeddingBatchSize, flat.embeddingExcludeOverlap, flat.minSegmentDuration,
+                      flat.embeddingSkipStrategy},
+        .clustering = {.threshold = flat.clusteringThreshold, .warmStartFa = flat.Fa, .warmStartFb = flat.Fb},
+        .vbx = {flat.maxVBxIterations, flat.convergenceTolerance},
+        .postProcessing = {flat.minGapDuration, flat.exclusiveSegments},
         .zeroVoteReembed = {},
-        .exportSettings = {std::move(embeddingExportPath)}};
+        .exportSettings = {flat.embeddingExportPath}};
 }
 
 std::int64_t OfflineDiarizerConfig::samplesPerWindow() const {

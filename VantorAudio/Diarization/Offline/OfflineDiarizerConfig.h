@@ -85,16 +85,31 @@ struct OfflineDiarizerConfig {
     Export exportSettings;
     bool exposeChunkEmbeddings = false;
 
-    /// The usual settings but for these.
-    static OfflineDiarizerConfig
-    flat(double clusteringThreshold, double Fa, double Fb, double windowDuration, int sampleRate,
-         double segmentationStepRatio, int embeddingBatchSize, bool embeddingExcludeOverlap,
-         EmbeddingSkipStrategy embeddingSkipStrategy, double minSegmentDuration, double minGapDuration,
-         bool exclusiveSegments, float speechOnsetThreshold, float speechOffsetThreshold,
-         double segmentationMinDurationOn, double segmentationMinDurationOff, int maxVBxIterations,
-         double convergenceTolerance, std::optional<std::string> embeddingExportPath);
+    /// Single settings by one name each; the others are the usual ones.
+    struct Flat {
+        double clusteringThreshold = Clustering{}.threshold;
+        double Fa = Clustering{}.warmStartFa;
+        double Fb = Clustering{}.warmStartFb;
+        double windowDuration = Segmentation{}.windowDurationSeconds;
+        int sampleRate = Segmentation{}.sampleRate;
+        double segmentationStepRatio = Segmentation{}.stepRatio;
+        int embeddingBatchSize = Embedding{}.batchSize;
+        bool embeddingExcludeOverlap = Embedding{}.excludeOverlap;
+        EmbeddingSkipStrategy embeddingSkipStrategy = {};
+        double minSegmentDuration = Embedding{}.minSegmentDurationSeconds;
+        double minGapDuration = PostProcessing{}.minGapDurationSeconds;
+        bool exclusiveSegments = PostProcessing{}.exclusiveSegments;
+        float speechOnsetThreshold = Segmentation{}.speechOnsetThreshold;
+        float speechOffsetThreshold = Segmentation{}.speechOffsetThreshold;
+        double segmentationMinDurationOn = Segmentation{}.minDurationOn;
+        double segmentationMinDurationOff = Segmentation{}.minDurationOff;
+        int maxVBxIterations = VBx{}.maxIterations;
+        double convergenceTolerance = VBx{}.convergenceTolerance;
+        std::optional<std::string> embeddingExportPath = {};
+    };
+    static OfflineDiarizerConfig flat(const Flat& flat);
 
-    // Single settings under the names that they have there, to read and to write.
+    // The same names, to read and to write.
 #define VANTOR_ALIAS(name, setting)                                                                          \
     auto& name() { return setting; }                                                                         \
     const auto& name() const { return setting; }

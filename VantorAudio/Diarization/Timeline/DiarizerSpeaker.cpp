@@ -13,18 +13,6 @@ namespace {
 
 using Segments = DiarizerSpeaker::Segments;
 
-float durationOf(const Segments& segments) {
-    float seconds = 0;
-    for (const DiarizerSegment& segment : segments) seconds += segment.duration();
-    return seconds;
-}
-
-std::int64_t framesOf(const Segments& segments) {
-    std::int64_t frames = 0;
-    for (const DiarizerSegment& segment : segments) frames += segment.length();
-    return frames;
-}
-
 std::optional<DiarizerSegment> takeLast(Segments& segments) {
     if (segments.empty()) return std::nullopt;
     DiarizerSegment last = std::move(segments.back());
@@ -81,44 +69,9 @@ DiarizerSpeaker::DiarizerSpeaker(std::string id, std::int64_t index, std::option
 
 DiarizerSpeaker::DiarizerSpeaker(Snapshot snapshot) : id_(platform::uuid()), now_(std::move(snapshot)) {}
 
-std::optional<std::string> DiarizerSpeaker::name() const {
-    std::lock_guard lock(mutex_);
-    return now_.name;
-}
-
-std::int64_t DiarizerSpeaker::index() const {
-    std::lock_guard lock(mutex_);
-    return now_.index;
-}
-
 std::string DiarizerSpeaker::description() const {
     std::lock_guard lock(mutex_);
     return now_.name ? *now_.name : fmt::format("Speaker {}", now_.index);
-}
-
-Segments DiarizerSpeaker::finalizedSegments() const {
-    std::lock_guard lock(mutex_);
-    return now_.finalizedSegments;
-}
-
-Segments DiarizerSpeaker::tentativeSegments() const {
-    std::lock_guard lock(mutex_);
-    return now_.tentativeSegments;
-}
-
-std::size_t DiarizerSpeaker::segmentCount() const {
-    std::lock_guard lock(mutex_);
-    return now_.finalizedSegments.size() + now_.tentativeSegments.size();
-}
-
-std::size_t DiarizerSpeaker::finalizedSegmentCount() const {
-    std::lock_guard lock(mutex_);
-    return now_.finalizedSegments.size();
-}
-
-std::size_t DiarizerSpeaker::tentativeSegmentCount() const {
-    std::lock_guard lock(mutex_);
-    return now_.tentativeSegments.size();
 }
 
 std::optional<DiarizerSegment> DiarizerSpeaker::lastSegment() const {
@@ -127,68 +80,24 @@ std::optional<DiarizerSegment> DiarizerSpeaker::lastSegment() const {
     return segments.empty() ? std::nullopt : std::optional(segments.back());
 }
 
-float DiarizerSpeaker::speechDuration() const {
+DiarizerSpeaker::Speech DiarizerSpeaker::speech(Lists lists) const {
     std::lock_guard lock(mutex_);
-    return durationOf(now_.finalizedSegments) + durationOf(now_.tentativeSegments);
+    Speech speech;
+    const auto add = [&](const Segments& segments) {
+        speech.segments += segments.size();
+        for (const DiarizerSegment& segment : segments) {
+            speech.seconds += segment.duration();
+            speech.frames += segment.length();
+        }
+    };
+    if (lists & finalized) add(now_.finalizedSegments);
+    if (lists & tentative) add(now_.tentativeSegments);
+    return speech;
 }
 
-float DiarizerSpeaker::finalizedSpeechDuration() const {
+void DiarizerSpeaker::append(const DiarizerSegment& segment, bool toFinalized) {
     std::lock_guard lock(mutex_);
-    return durationOf(now_.finalizedSegments);
-}
-
-float DiarizerSpeaker::tentativeSpeechDuration() const {
-    std::lock_guard lock(mutex_);
-    return durationOf(now_.tentativeSegments);
-}
-
-std::int64_t DiarizerSpeaker::numSpeechFrames() const {
-    std::lock_guard lock(mutex_);
-    return framesOf(now_.finalizedSegments) + framesOf(now_.tentativeSegments);
-}
-
-std::int64_t DiarizerSpeaker::numFinalizedSpeechFrames() const {
-    std::lock_guard lock(mutex_);
-    return framesOf(now_.finalizedSegments);
-}
-
-std::int64_t DiarizerSpeaker::numTentativeSpeechFrames() const {
-    std::lock_guard lock(mutex_);
-    return framesOf(now_.tentativeSegments);
-}
-
-void DiarizerSpeaker::rename(std::optional<std::string> name) {
-    std::lock_guard lock(mutex_);
-    now_.name = std::move(name);
-}
-
-void DiarizerSpeaker::reassign(std::int64_t slot) {
-    std::lock_guard lock(mutex_);
-    now_.index = slot;
-}
-
-void DiarizerSpeaker::setFinalizedSegments(Segments segments) {
-    std::lock_guard lock(mutex_);
-    now_.finalizedSegments = std::move(segments);
-}
-
-void DiarizerSpeaker::setTentativeSegments(Segments segments) {
-    std::lock_guard lock(mutex_);
-    now_.tentativeSegments = std::move(segments);
-}
-
-void DiarizerSpeaker::append(DiarizerSegment segment) {
-    segment.isFinalized ? appendFinalized(std::move(segment)) : appendTentative(std::move(segment));
-}
-
-void DiarizerSpeaker::appendFinalized(DiarizerSegment segment) {
-    std::lock_guard lock(mutex_);
-    now_.finalizedSegments.push_back(std::move(segment));
-}
-
-void DiarizerSpeaker::appendTentative(DiarizerSegment segment) {
-    std::lock_guard lock(mutex_);
-    now_.tentativeSegments.push_back(std::move(segment));
+    (toFinalized ? now_.finalizedSegments : now_.tentativeSegments).push_back(segment);
 }
 
 void DiarizerSpeaker::finalize() {
@@ -208,11 +117,6 @@ void DiarizerSpeaker::reset() {
     std::lock_guard lock(mutex_);
     now_.finalizedSegments.clear();
     now_.tentativeSegments.clear();
-}
-
-std::optional<DiarizerSegment> DiarizerSpeaker::popLast() {
-    std::lock_guard lock(mutex_);
-    return takeLast(listOfLast(now_));
 }
 
 std::optional<DiarizerSegment> DiarizerSpeaker::popLast(bool fromFinalized) {

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace vantor {
@@ -68,40 +69,43 @@ public:
     explicit DiarizerSpeaker(Snapshot snapshot);
 
     const std::string& id() const { return id_; }
-    std::optional<std::string> name() const;
-    std::int64_t index() const;
+    std::optional<std::string> name() const { return get(&Snapshot::name); }
+    std::int64_t index() const { return get(&Snapshot::index); }
     std::string description() const; ///< the name, or "Speaker 2"
-    Segments finalizedSegments() const;
-    Segments tentativeSegments() const; ///< what the next chunk may change
-
-    bool hasSegments() const { return segmentCount() > 0; }
-    std::size_t segmentCount() const;
-    std::size_t finalizedSegmentCount() const;
-    std::size_t tentativeSegmentCount() const;
+    Segments finalizedSegments() const { return get(&Snapshot::finalizedSegments); }
+    /// What the next chunk may change.
+    Segments tentativeSegments() const { return get(&Snapshot::tentativeSegments); }
     /// The last tentative one, else the last finalized one.
     std::optional<DiarizerSegment> lastSegment() const;
 
-    float speechDuration() const; ///< seconds
-    float finalizedSpeechDuration() const;
-    float tentativeSpeechDuration() const;
-    std::int64_t numSpeechFrames() const;
-    std::int64_t numFinalizedSpeechFrames() const;
-    std::int64_t numTentativeSpeechFrames() const;
+    bool hasSegments() const { return segmentCount() > 0; }
+    std::size_t segmentCount() const { return speech(all).segments; }
+    std::size_t finalizedSegmentCount() const { return speech(finalized).segments; }
+    std::size_t tentativeSegmentCount() const { return speech(tentative).segments; }
+    float speechDuration() const { return speech(all).seconds; }
+    float finalizedSpeechDuration() const { return speech(finalized).seconds; }
+    float tentativeSpeechDuration() const { return speech(tentative).seconds; }
+    std::int64_t numSpeechFrames() const { return speech(all).frames; }
+    std::int64_t numFinalizedSpeechFrames() const { return speech(finalized).frames; }
+    std::int64_t numTentativeSpeechFrames() const { return speech(tentative).frames; }
 
-    void rename(std::optional<std::string> name);
-    void reassign(std::int64_t slot);
-    void setFinalizedSegments(Segments segments);
-    void setTentativeSegments(Segments segments);
+    void rename(std::optional<std::string> name) { set(&Snapshot::name, std::move(name)); }
+    void reassign(std::int64_t slot) { set(&Snapshot::index, slot); }
+    void setFinalizedSegments(Segments list) { set(&Snapshot::finalizedSegments, std::move(list)); }
+    void setTentativeSegments(Segments list) { set(&Snapshot::tentativeSegments, std::move(list)); }
     /// To the list that `isFinalized` names.
-    void append(DiarizerSegment segment);
-    void appendFinalized(DiarizerSegment segment);
-    void appendTentative(DiarizerSegment segment);
+    void append(const DiarizerSegment& segment) { append(segment, segment.isFinalized); }
+    void appendFinalized(const DiarizerSegment& segment) { append(segment, true); }
+    void appendTentative(const DiarizerSegment& segment) { append(segment, false); }
     /// Moves the tentative segments, as they are, behind the finalized ones.
     void finalize();
     void clearTentative(bool keepingCapacity = true);
     void reset(); ///< removes all segments
 
-    std::optional<DiarizerSegment> popLast(); ///< `lastSegment`
+    /// `lastSegment`.
+    std::optional<DiarizerSegment> popLast() {
+        return popLastIf([](const DiarizerSegment&) { return true; });
+    }
     std::optional<DiarizerSegment> popLast(bool fromFinalized);
     std::optional<DiarizerSegment> popLastFinalized() { return popLast(true); }
     std::optional<DiarizerSegment> popLastTentative() { return popLast(false); }
@@ -112,6 +116,26 @@ public:
     void rollback(const Snapshot& snapshot, bool keepingName);
 
 private:
+    template<class Value>
+    Value get(Value Snapshot::*field) const {
+        std::lock_guard lock(mutex_);
+        return now_.*field;
+    }
+    template<class Value>
+    void set(Value Snapshot::*field, Value value) {
+        std::lock_guard lock(mutex_);
+        now_.*field = std::move(value);
+    }
+    void append(const DiarizerSegment& segment, bool toFinalized);
+
+    struct Speech {
+        std::size_t segments = 0;
+        float seconds = 0;
+        std::int64_t frames = 0;
+    };
+    enum Lists { finalized = 1, tentative = 2, all = finalized | tentative };
+    Speech speech(Lists lists) const;
+
     const std::string id_;
     mutable std::mutex mutex_;
     Snapshot now_;

@@ -53,8 +53,25 @@ TEST(OfflineDiarizerConfig, TheFirstBrokenRuleIsNamed) {
 }
 
 TEST(OfflineDiarizerConfig, EachFlatSettingReachesItsPlace) {
-    auto config = OfflineDiarizerConfig::flat(1, 2, 3, 4, 5, 6, 7, false, 8.0f, 9, 10, true, 11, 12, 13, 14,
-                                              15, 16, "17");
+    auto config = OfflineDiarizerConfig::flat({.clusteringThreshold = 1,
+                                               .Fa = 2,
+                                               .Fb = 3,
+                                               .windowDuration = 4,
+                                               .sampleRate = 5,
+                                               .segmentationStepRatio = 6,
+                                               .embeddingBatchSize = 7,
+                                               .embeddingExcludeOverlap = false,
+                                               .embeddingSkipStrategy = 8.0f,
+                                               .minSegmentDuration = 9,
+                                               .minGapDuration = 10,
+                                               .exclusiveSegments = true,
+                                               .speechOnsetThreshold = 11,
+                                               .speechOffsetThreshold = 12,
+                                               .segmentationMinDurationOn = 13,
+                                               .segmentationMinDurationOff = 14,
+                                               .maxVBxIterations = 15,
+                                               .convergenceTolerance = 16,
+                                               .embeddingExportPath = "17"});
     const OfflineDiarizerConfig expected{.segmentation = {4, 5, 13, 14, 6, 11, 12, 32},
                                          .embedding = {7, false, 9, 8.0f},
                                          .clustering = {1, 2, 3, {}, {}, {}, true},
@@ -63,6 +80,7 @@ TEST(OfflineDiarizerConfig, EachFlatSettingReachesItsPlace) {
                                          .zeroVoteReembed = {false, 0.4},
                                          .exportSettings = {"17"}};
     EXPECT_EQ(config, expected);
+    EXPECT_EQ(OfflineDiarizerConfig::flat({}), OfflineDiarizerConfig());
     config.minGapDuration() = 0.5;
     EXPECT_EQ(config.postProcessing.minGapDurationSeconds, 0.5);
 }

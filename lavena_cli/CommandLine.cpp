@@ -65,7 +65,7 @@ std::string usage() {
   lavena-cli download-model [--model <wariant>]
   lavena-cli transcribe <plik audio> [--model <wariant>] [--language pl|en|auto] [--vocabulary "Nazwa1, Nazwa2"]
   lavena-cli ask "<pytanie>" [--engine claude-code|codex|gemini] [--model M] [--meeting ID]
-                                    pytanie o spotkanie (domyślnie ostatnie) przez program AI zainstalowany na Macu
+                                    pytanie o spotkanie (domyślnie ostatnie) przez program AI zainstalowany na tym komputerze
   lavena-cli audio-apps [--watch]   aplikacje używające mikrofonu i dźwięku (sprawdzenie wykrywania rozmów)
   lavena-cli diarize <plik audio> [--reference ref.txt] [--speakers N] [--threshold T] [--transcribe]
                                     kto mówił kiedy; z --reference ocena trafności, z --transcribe tekst z etykietami

@@ -49,7 +49,10 @@ void tellOf(const platform::SingleInstance::Other& other) {
 
 /// What Qt itself says in dialogs and menus.
 void translate(QTranslator& translator) {
-    if (L::isPolish() && translator.load("qtbase_pl", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+    const Language language = preferredLanguage();
+    if (language == Language::english) return; // as it was written
+    if (translator.load("qtbase_" + plain(languageCode.in(language)),
+                        QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(&translator);
 }
 

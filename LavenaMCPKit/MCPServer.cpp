@@ -75,8 +75,7 @@ JSONValue toolResult(std::string_view text, bool isError) {
 } // namespace
 
 MCPServer::MCPServer(TranscriptStore& store)
-    : store_(store),
-      formatter_{TranscriptFormatter::polishLabels(), true, {}, SpeakerSection::Labels::polish()} {}
+    : store_(store), formatter_{.language = Language::polish, .includeIds = true} {}
 
 JSONValue MCPServer::result(const JSONValue& id, JSONValue result) {
     return JSONValue::object({{"jsonrpc", "2.0"}, {"id", id}, {"result", std::move(result)}});

@@ -220,9 +220,8 @@ void meeting(Session& session) {
         // The transcript is whole; it lacks no more than the time of its end.
     }
     std::ranges::stable_sort(segments, {}, &Segment::start);
-    platform::streams::writeOutput(TranscriptFormatter::polish(speakers).markdown(
-                                       meeting, segments, TranscriptFormatter::ExportLabels::polish()) +
-                                   "\n");
+    platform::streams::writeOutput(
+        TranscriptFormatter{Language::polish, speakers}.markdown(meeting, segments) + "\n");
     if (unidentified) throw *unidentified;
 
     writeErrors(

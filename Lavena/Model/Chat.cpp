@@ -119,10 +119,10 @@ bool AppModel::ask(std::string_view typed) {
             }
             const Meeting& asked = current ? *current : meeting;
             // The rules for the engines explain the Polish words, whatever the language of the windows.
-            session.formatter = TranscriptFormatter::polish(store->speakers(meeting.id));
+            session.formatter = {Language::polish, store->speakers(meeting.id)};
             const auto messages =
                 session.beginTurn(question, segments, asked.endedAt.value_or(now) - asked.startedAt);
-            session.formatter = TranscriptFormatter::polish(); // speakers take much room
+            session.formatter.speakers = {}; // speakers take much room
             Reply reply = engine(messages, onText);
             session.commit(std::move(reply.content));
             return Jobs::Answer{std::move(session), std::move(reply.text), std::move(reply.usage)};

@@ -109,8 +109,7 @@ void AppModel::setAPIKey(std::string key, std::function<void(bool)> done) {
             const auto [isDone, hasKey] = result.get();
             jobs.setHasAPIKey(hasKey);
             if (isDone)
-                for (const L::Text& failure : {L::keychainFailed, L::keyRemovalFailed})
-                    jobs.takeBack(failure());
+                for (const Text& failure : {L::keychainFailed, L::keyRemovalFailed}) jobs.takeBack(failure());
             if (done) done(isDone);
         });
 }

@@ -1,6 +1,5 @@
 #include "Lavena/Model/StoredTranscript.h"
 
-#include "Lavena/Texts/L.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 
 #include <algorithm>
@@ -18,14 +17,8 @@ std::optional<StoredTranscript> StoredTranscript::read(TranscriptStore& store, s
     if (!meeting) return std::nullopt;
     auto segments = readSegments(store, meetingId);
     auto speakers = store.readSpeakers(meetingId);
-    return StoredTranscript{std::move(*meeting), std::move(segments),
-                            L::isPolish() ? TranscriptFormatter::polish(std::move(speakers))
-                                          : TranscriptFormatter::english(std::move(speakers))};
-}
-
-std::string StoredTranscript::markdown() const {
-    using Labels = TranscriptFormatter::ExportLabels;
-    return formatter.markdown(meeting, segments, L::isPolish() ? Labels::polish() : Labels::english());
+    return StoredTranscript{
+        std::move(*meeting), std::move(segments), {preferredLanguage(), std::move(speakers)}};
 }
 
 } // namespace lavena

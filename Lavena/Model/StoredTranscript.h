@@ -25,7 +25,7 @@ struct StoredTranscript {
     /// The meeting's utterances in the order in which people read them. Throws StoreError.
     static std::vector<Segment> readSegments(TranscriptStore& store, std::int64_t meetingId);
 
-    std::string markdown() const;
+    std::string markdown() const { return formatter.markdown(meeting, segments); }
     std::string text() const { return formatter.text(segments); }
 };
 

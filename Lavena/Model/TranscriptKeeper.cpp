@@ -1,6 +1,7 @@
 #include "Lavena/Model/TranscriptKeeper.h"
 
 #include "Lavena/Model/StoredTranscript.h"
+#include "LavenaCore/Speakers/SpeakerSection.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaCore/Transcripts/TranscriptFiles.h"
 #include "Platform/System/Files.h"
@@ -57,25 +58,23 @@ public:
         const std::string part = SpeakerSection::transcriptPart(file);
         MeetingSpeakers speakers = now_.formatter.speakers;
         speakers.names = names_;
-        using Labels = TranscriptFormatter::ExportLabels;
-        for (const auto& [formatter, labels] :
-             {std::pair{TranscriptFormatter::polish(speakers), Labels::polish()},
-              {TranscriptFormatter::polish(), Labels::polish()},
-              {TranscriptFormatter::english(speakers), Labels::english()},
-              {TranscriptFormatter::english(), Labels::english()}}) {
-            const std::string whole = formatter.markdown(now_.meeting, now_.segments, labels);
-            if (part == SpeakerSection::transcriptPart(whole)) return true;
-        }
-        return isUnfinished(part, Labels::polish()) || isUnfinished(part, Labels::english());
+        return std::ranges::any_of(allLanguages, [&](Language language) {
+            return isWhole(part, {language, speakers}) || isWhole(part, {language}) ||
+                   isUnfinished(part, language);
+        });
     }
 
 private:
+    bool isWhole(std::string_view part, const TranscriptFormatter& formatter) const {
+        return part == SpeakerSection::transcriptPart(formatter.markdown(now_.meeting, now_.segments));
+    }
+
     /// Some of the utterances in their order, whoever was thought to have said them.
-    bool isUnfinished(std::string_view part, const TranscriptFormatter::ExportLabels& labels) const {
+    bool isUnfinished(std::string_view part, Language language) const {
         Meeting meeting = now_.meeting;
         meeting.endedAt.reset();
         const std::string heading =
-            SpeakerSection::transcriptPart(TranscriptFormatter::polish().markdown(meeting, {}, labels));
+            SpeakerSection::transcriptPart(TranscriptFormatter{language}.markdown(meeting, {}));
         if (!part.starts_with(heading)) return false;
         const std::string text = spoken(part.substr(heading.size()));
         std::set<std::size_t> ends{0}; // of what the utterances so far may have left in the file
@@ -108,9 +107,11 @@ private:
             if (line.starts_with(label + ": ")) size = std::max(size, label.size() + 2);
         };
         for (const auto& [_, name] : names_) consider(name);
-        for (const auto& formatter : {TranscriptFormatter::polish(), TranscriptFormatter::english()}) {
-            for (const auto& [_, label] : formatter.labels) consider(label);
-            const std::string numbered = formatter.section.speaker + " ";
+        for (const Language language : allLanguages) {
+            const TranscriptFormatter formatter{language};
+            for (const Speaker speaker : {Speaker::me, Speaker::others})
+                consider(formatter.label(speaker, std::nullopt));
+            const std::string numbered = std::string(SpeakerSection::speaker.in(language)) + " ";
             if (!line.starts_with(numbered)) continue;
             const std::size_t end = line.find_first_not_of("0123456789", numbered.size());
             consider(std::string(line.substr(0, end)));

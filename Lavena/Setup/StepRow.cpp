@@ -15,7 +15,7 @@ namespace {
 struct Look {
     Symbol symbol;
     Colour colour;
-    L::Text text;
+    Text text;
 };
 
 Look look(StepRow::State state) {

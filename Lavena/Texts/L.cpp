@@ -22,11 +22,6 @@ constexpr std::string_view titleDate = "yyyy-MM-dd HH:mm";
 
 } // namespace
 
-bool isPolish() {
-    const auto languages = platform::languages::preferred();
-    return languages.empty() || languages.front().starts_with("pl");
-}
-
 std::string transcriptFileFailed(std::string_view folder, std::string_view reason) {
     return filled(
         {"Nie udało się zapisać pliku transkrypcji w {}: {}", "Could not save the transcript file in {}: {}"},
@@ -140,9 +135,7 @@ std::string segmentsCount(std::int64_t count) {
     return count == 1 ? Text{"1 wypowiedź", "1 utterance"}()
                       : filled({"{} wypowiedzi", "{} utterances"}, count);
 }
-std::string shortDate(platform::Date date) {
-    return platform::languages::dateAndTime(date, isPolish() ? "pl-PL" : "en-US");
-}
+std::string shortDate(platform::Date date) { return platform::languages::dateAndTime(date, languageCode()); }
 std::string duration(double seconds) {
     const auto minutes = platform::numbers::truncated(std::round(seconds / 60)).value_or(0);
     return minutes < 60 ? fmt::format("{} min", minutes)
@@ -279,13 +272,13 @@ std::string indicatorName(MenuBarIcon::Indicator indicator, std::string_view sty
 
 std::string languageName(std::string_view code) {
     if (code == "auto") return Text{"wykrywaj automatycznie", "detect automatically"}();
-    return platform::languages::name(code, isPolish() ? "pl" : "en");
+    return platform::languages::name(code, languageCode());
 }
 
 std::vector<std::string> sortedLanguages() {
     std::vector<std::pair<std::string, std::string>> named;
     for (const auto& code : LavenaSettings::whisperLanguages()) named.emplace_back(languageName(code), code);
-    const std::string_view order = isPolish() ? "pl" : "en";
+    const std::string order = languageCode();
     std::stable_sort(named.begin(), named.end(), [&](const auto& a, const auto& b) {
         return platform::languages::compare(a.first, b.first, order) < 0;
     });

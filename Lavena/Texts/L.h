@@ -3,6 +3,7 @@
 #include "Lavena/Model/AppState.h"
 #include "Lavena/Model/MenuBarIcon.h"
 #include "LavenaCore/Assistant/ChatEngine.h"
+#include "LavenaCore/Texts/Text.h"
 #include "Platform/System/Date.h"
 #include "Platform/System/Path.h"
 
@@ -12,18 +13,10 @@
 #include <string_view>
 #include <vector>
 
-/// Every sentence that the user reads, in Polish and English. Which of the two is decided anew at every call:
-/// Polish when the first of the user's languages is, or when none is set; English otherwise. Any thread.
+/// Every sentence that the user reads, in his language. Any thread.
 ///
 ///     button.setText(L::stopMeeting());
 namespace lavena::L {
-
-bool isPolish();
-
-struct Text {
-    std::string_view polish, english;
-    std::string operator()() const { return std::string(isPolish() ? polish : english); }
-};
 
 // Sentences with something of the moment in them
 

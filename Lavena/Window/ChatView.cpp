@@ -29,7 +29,7 @@ public:
         grid_->setSpacing(step(1.25));
         for (const QuickAction action : allQuickActions) {
             auto* button = makeButton(L::quickAction(rawValue(action)),
-                                      [&model, action] { model.ask(prompt(action, L::isPolish())); });
+                                      [&model, action] { model.ask(prompt(action, preferredLanguage())); });
             button->setFont(Style::font(Style::TextSize::caption, QFont::Normal));
             button->setMinimumWidth(1);
             button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);

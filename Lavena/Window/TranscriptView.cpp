@@ -29,9 +29,8 @@ public:
 
     /// Who is who has changed.
     void relabel() {
-        MeetingSpeakers names;
-        names.names = state_.speakers.names;
-        formatter_ = L::isPolish() ? TranscriptFormatter::polish(names) : TranscriptFormatter::english(names);
+        formatter_.language = preferredLanguage();
+        formatter_.speakers.names = state_.speakers.names;
         restyled();
     }
 
@@ -67,7 +66,7 @@ protected:
 
 private:
     const AppState& state_;
-    TranscriptFormatter formatter_ = TranscriptFormatter::english();
+    TranscriptFormatter formatter_{preferredLanguage()};
 };
 
 TranscriptView::TranscriptView(AppModel& model)

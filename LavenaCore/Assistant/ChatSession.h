@@ -16,8 +16,7 @@ namespace lavena {
 /// value; one thread at a time.
 class ChatSession {
 public:
-    explicit ChatSession(std::int64_t meetingId,
-                         TranscriptFormatter formatter = TranscriptFormatter::polish());
+    explicit ChatSession(std::int64_t meetingId, TranscriptFormatter formatter = {Language::polish});
 
     TranscriptFormatter formatter; ///< renders the utterances of the next question
 

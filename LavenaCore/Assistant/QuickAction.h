@@ -1,5 +1,7 @@
 #pragma once
 
+#include "LavenaCore/Texts/Language.h"
+
 #include <array>
 #include <optional>
 #include <string_view>
@@ -16,7 +18,7 @@ inline constexpr std::array allQuickActions{QuickAction::summarizeRecent, QuickA
 std::string_view rawValue(QuickAction action);
 std::optional<QuickAction> quickActionWithRawValue(std::string_view text);
 
-/// The question, in Polish or English.
-std::string_view prompt(QuickAction action, bool polish);
+/// The question.
+std::string_view prompt(QuickAction action, Language language);
 
 } // namespace lavena

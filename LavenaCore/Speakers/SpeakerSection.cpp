@@ -18,21 +18,43 @@ namespace {
 
 using platform::text::Space;
 
+constexpr Text heading{"Rozmówcy", "Speakers"};
+constexpr Text hint{
+    "Wpisz imię po znaku =, zapisz plik. To samo imię przy dwóch numerach łączy ich w jedną osobę.",
+    "Type a name after =, then save the file. The same name on two numbers merges them into one person.",
+};
+constexpr Text utterances{"wypowiedzi", "utterances"};
+constexpr Text about{"ok.", "about"};
+constexpr Text first{"pierwsza", "first"};
+constexpr Text openQuote{"„", "\""}, closeQuote{"”", "\""};
+
 constexpr std::size_t longestFirstText = 80;
 constexpr std::size_t longestName = 60;
 
-/// In either language, whichever wrote the file.
+/// In any language, whichever wrote the file.
 bool isHeading(std::string_view trimmedLine) {
     if (!trimmedLine.starts_with("## ")) return false;
-    const std::string heading =
+    const std::string title =
         TextFolding::fold(platform::text::trimmed(trimmedLine.substr(3), Space::blanks));
-    return heading == "rozmowcy" || heading == "speakers";
+    return std::ranges::any_of(
+        allLanguages, [&](Language language) { return title == TextFolding::fold(heading.in(language)); });
+}
+
+/// Finds a speaker's entry in any language, with the word's accents or without.
+platform::Regex entryPattern() {
+    std::vector<std::string> words;
+    for (const Language language : allLanguages) {
+        words.emplace_back(speaker.in(language));
+        words.push_back(TextFolding::fold(words.back()));
+    }
+    return platform::Regex(R"(^(?:[-*+]\s+)?\**(?:)" + platform::text::joined(words, "|") +
+                               R"()\s+(\d{1,3})\**\s*=\s*(.*)$)",
+                           {.ignoreCase = true});
 }
 
 /// Group 1 is the speaker's number, group 2 what follows "=".
 std::optional<platform::Regex::Match> entryIn(std::string_view trimmedLine) {
-    static const platform::Regex pattern(
-        R"(^(?:[-*+]\s+)?\**(?:rozm[oó]wca|speaker)\s+(\d{1,3})\**\s*=\s*(.*)$)", {.ignoreCase = true});
+    static const platform::Regex pattern = entryPattern();
     try {
         return pattern.first(trimmedLine);
     } catch (const platform::RegexError&) {
@@ -59,46 +81,18 @@ std::string withoutDecoration(std::string_view text) {
 
 } // namespace
 
-const Labels& Labels::polish() {
-    static const Labels labels{
-        "Rozmówcy",
-        "Rozmówca",
-        "Wpisz imię po znaku =, zapisz plik. To samo imię przy dwóch numerach łączy ich w jedną osobę.",
-        "wypowiedzi",
-        "ok.",
-        "pierwsza",
-        "„",
-        "”",
-    };
-    return labels;
-}
-
-const Labels& Labels::english() {
-    static const Labels labels{
-        "Speakers",
-        "Speaker",
-        "Type a name after =, then save the file. The same name on two numbers merges them into one person.",
-        "utterances",
-        "about",
-        "first",
-        "\"",
-        "\"",
-    };
-    return labels;
-}
-
 std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
-                     const std::map<int, std::string>& names, const Labels& labels) {
-    std::string text = "## " + labels.heading + "\n\n" + labels.hint + "\n";
+                     const std::map<int, std::string>& names, Language language) {
+    std::string text = fmt::format("## {}\n\n{}\n", heading.in(language), hint.in(language));
     for (const MeetingSpeakers::Summary& summary : summaries) {
-        text += fmt::format("\n- {} {} =", labels.speaker, summary.speaker);
+        text += fmt::format("\n- {} {} =", speaker.in(language), summary.speaker);
         if (const auto name = names.find(summary.speaker); name != names.end()) text += " " + name->second;
-        std::string first = platform::text::joined(platform::text::lines(summary.first), " ");
-        if (platform::text::characterCount(first) > longestFirstText)
-            first = std::string(platform::text::prefix(first, longestFirstText - 1)) + "…";
-        text +=
-            fmt::format("\n  {}: {} · {} {} · {}: {}{}{}\n", labels.utterances, summary.pieces, labels.about,
-                        duration(summary.seconds), labels.first, labels.openQuote, first, labels.closeQuote);
+        std::string words = platform::text::joined(platform::text::lines(summary.first), " ");
+        if (platform::text::characterCount(words) > longestFirstText)
+            words = std::string(platform::text::prefix(words, longestFirstText - 1)) + "…";
+        text += fmt::format("\n  {}: {} · {} {} · {}: {}{}{}\n", utterances.in(language), summary.pieces,
+                            about.in(language), duration(summary.seconds), first.in(language),
+                            openQuote.in(language), words, closeQuote.in(language));
     }
     return text;
 }
@@ -126,16 +120,17 @@ std::map<int, std::optional<std::string>> names(std::string_view file) {
 }
 
 bool hasNotes(std::string_view file) {
-    const auto isWritten = [](std::string_view line, const Labels& labels) {
-        return line == labels.hint || line.starts_with(labels.utterances + ": ");
+    const auto isWritten = [](std::string_view line) {
+        return std::ranges::any_of(allLanguages, [line](Language language) {
+            return line == hint.in(language) || line.starts_with(std::string(utterances.in(language)) + ": ");
+        });
     };
     bool isInside = false;
     for (const std::string_view whole : platform::text::lines(file)) {
         const std::string_view line = platform::text::trimmed(whole, Space::blanks);
         if (isHeading(line))
             isInside = true;
-        else if (isInside && !line.empty() && !isWritten(line, Labels::polish()) &&
-                 !isWritten(line, Labels::english()) && !entryIn(line))
+        else if (isInside && !line.empty() && !isWritten(line) && !entryIn(line))
             return true;
     }
     return false;

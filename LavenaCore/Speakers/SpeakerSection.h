@@ -1,6 +1,7 @@
 #pragma once
 
 #include "LavenaCore/Speakers/MeetingSpeakers.h"
+#include "LavenaCore/Texts/Text.h"
 
 #include <map>
 #include <optional>
@@ -11,16 +12,11 @@
 /// The end of a transcript file, where people type the speakers' names and the application reads them.
 namespace lavena::SpeakerSection {
 
-struct Labels {
-    std::string heading, speaker, hint, utterances, about, first, openQuote, closeQuote;
-    bool operator==(const Labels&) const = default;
-
-    static const Labels& polish();
-    static const Labels& english();
-};
+/// Stands before a speaker's number, here and in the transcript.
+inline constexpr Text speaker{"Rozmówca", "Speaker"};
 
 std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
-                     const std::map<int, std::string>& names, const Labels& labels);
+                     const std::map<int, std::string>& names, Language language);
 
 /// What an edited file says of each speaker number: a name, or nothing where the user left or made it empty.
 /// Numbers without an entry are absent.

@@ -1,5 +1,7 @@
 #include "LavenaCore/Transcripts/TranscriptFormatter.h"
 
+#include "LavenaCore/Speakers/SpeakerSection.h"
+#include "LavenaCore/Texts/Text.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/WhiteSpace.h"
 
@@ -9,33 +11,12 @@
 
 namespace lavena {
 
-const std::map<Speaker, std::string>& TranscriptFormatter::polishLabels() {
-    static const std::map<Speaker, std::string> labels{{Speaker::me, "Ja"}, {Speaker::others, "Rozmówcy"}};
-    return labels;
-}
+namespace {
 
-const std::map<Speaker, std::string>& TranscriptFormatter::englishLabels() {
-    static const std::map<Speaker, std::string> labels{{Speaker::me, "Me"}, {Speaker::others, "Others"}};
-    return labels;
-}
+constexpr Text me{"Ja", "Me"}, others{"Rozmówcy", "Others"};
+constexpr Text start{"Start", "Start"}, end{"Koniec", "End"}, transcript{"Transkrypcja", "Transcript"};
 
-TranscriptFormatter TranscriptFormatter::polish(MeetingSpeakers speakers) {
-    return {polishLabels(), false, std::move(speakers), SpeakerSection::Labels::polish()};
-}
-
-TranscriptFormatter TranscriptFormatter::english(MeetingSpeakers speakers) {
-    return {englishLabels(), false, std::move(speakers), SpeakerSection::Labels::english()};
-}
-
-const TranscriptFormatter::ExportLabels& TranscriptFormatter::ExportLabels::polish() {
-    static const ExportLabels labels{"Start", "Koniec", "Transkrypcja"};
-    return labels;
-}
-
-const TranscriptFormatter::ExportLabels& TranscriptFormatter::ExportLabels::english() {
-    static const ExportLabels labels{"Start", "End", "Transcript"};
-    return labels;
-}
+} // namespace
 
 std::string TranscriptFormatter::timestamp(double seconds) {
     const std::int64_t total = platform::numbers::truncated(std::max(0.0, seconds)).value_or(0);
@@ -45,10 +26,11 @@ std::string TranscriptFormatter::timestamp(double seconds) {
 std::string TranscriptFormatter::label(Speaker speaker, std::optional<int> number) const {
     if (speaker == Speaker::others && number) {
         const auto name = speakers.names.find(*number);
-        return name != speakers.names.end() ? name->second : fmt::format("{} {}", section.speaker, *number);
+        return name != speakers.names.end()
+                   ? name->second
+                   : fmt::format("{} {}", SpeakerSection::speaker.in(language), *number);
     }
-    const auto label = labels.find(speaker);
-    return label != labels.end() ? label->second : std::string(rawValue(speaker));
+    return std::string((speaker == Speaker::me ? me : others).in(language));
 }
 
 std::vector<std::string> TranscriptFormatter::lines(const Segment& segment) const {
@@ -70,20 +52,21 @@ std::string TranscriptFormatter::text(const std::vector<Segment>& segments) cons
     return platform::text::joined(lines, "\n");
 }
 
-std::string TranscriptFormatter::markdown(const Meeting& meeting, const std::vector<Segment>& segments,
-                                          const ExportLabels& exportLabels) const {
-    const auto dateLine = [](const std::string& label, platform::Date date) {
-        return "- " + label + ": " + platform::calendar::format(date, "yyyy-MM-ddTHH:mm:ss") + "\n";
+std::string TranscriptFormatter::markdown(const Meeting& meeting,
+                                          const std::vector<Segment>& segments) const {
+    const auto dateLine = [this](const Text& label, platform::Date date) {
+        return fmt::format("- {}: {}\n", label.in(language),
+                           platform::calendar::format(date, "yyyy-MM-ddTHH:mm:ss"));
     };
-    std::string text = "# " + meeting.title + "\n\n" + dateLine(exportLabels.start, meeting.startedAt);
-    if (meeting.endedAt) text += dateLine(exportLabels.end, *meeting.endedAt);
-    text += "\n## " + exportLabels.transcript + "\n\n";
+    std::string text = "# " + meeting.title + "\n\n" + dateLine(start, meeting.startedAt);
+    if (meeting.endedAt) text += dateLine(end, *meeting.endedAt);
+    text += fmt::format("\n## {}\n\n", transcript.in(language));
     std::vector<std::string> items;
     for (const Segment& segment : segments)
         for (const std::string& line : lines(segment)) items.push_back("- " + line);
     text += platform::text::joined(items, "\n") + "\n";
     if (const auto summaries = speakers.summaries(segments); !summaries.empty())
-        text += "\n" + SpeakerSection::markdown(summaries, speakers.names, section);
+        text += "\n" + SpeakerSection::markdown(summaries, speakers.names, language);
     return text;
 }
 

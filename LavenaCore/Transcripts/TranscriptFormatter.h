@@ -3,9 +3,8 @@
 #include "LavenaCore/Records/Meeting.h"
 #include "LavenaCore/Records/Segment.h"
 #include "LavenaCore/Speakers/MeetingSpeakers.h"
-#include "LavenaCore/Speakers/SpeakerSection.h"
+#include "LavenaCore/Texts/Language.h"
 
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -14,22 +13,9 @@ namespace lavena {
 
 /// Turns stored utterances into text for people and for AI programs.
 struct TranscriptFormatter {
-    std::map<Speaker, std::string> labels; ///< for speakers without a number
-    bool includeIds = false;               ///< lines begin with "#", the segment's id and a blank
-    MeetingSpeakers speakers;
-    SpeakerSection::Labels section;
-
-    static const std::map<Speaker, std::string>& polishLabels();
-    static const std::map<Speaker, std::string>& englishLabels();
-    static TranscriptFormatter polish(MeetingSpeakers speakers = {});
-    static TranscriptFormatter english(MeetingSpeakers speakers = {});
-
-    /// The words of the file's header.
-    struct ExportLabels {
-        std::string start, end, transcript;
-        static const ExportLabels& polish();
-        static const ExportLabels& english();
-    };
+    Language language;
+    MeetingSpeakers speakers = {};
+    bool includeIds = false; ///< lines begin with "#", the segment's id and a blank
 
     /// Hours, minutes and seconds: "01:02:05".
     static std::string timestamp(double seconds);
@@ -40,8 +26,7 @@ struct TranscriptFormatter {
     std::string line(const Segment& segment) const; ///< the lines in one text
     std::string text(const std::vector<Segment>& segments) const;
     /// The meeting's transcript file. Dates follow the machine's time zone.
-    std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments,
-                         const ExportLabels& labels) const;
+    std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments) const;
 };
 
 } // namespace lavena

@@ -31,7 +31,7 @@ TEST_F(RecordingTests, WhatIsMissingIsSaid) {
         PermissionState microphone;
         std::function<void(const WhisperTranscriber::PhaseCallback&)> load;
         Status status;
-        const L::Text& message;
+        const Text& message;
     } cases[] = {
         {PermissionState::denied, [](const auto&) {}, Status::ready, L::blockedPermissions},
         {PermissionState::granted, nullptr, Status::missing, L::blockedModelMissing},

@@ -86,7 +86,7 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     EXPECT_TRUE(canSend() && canAct());
     const auto all = rows();
     EXPECT_THAT(std::vector(all.end() - 4, all.end()),
-                ElementsAre(L::you() + std::string(prompt(QuickAction::openQuestions, false)),
+                ElementsAre(L::you() + std::string(prompt(QuickAction::openQuestions, Language::english)),
                             "Claude: On Friday.", "•\tx", "" /* the button to copy it */));
     button(L::copyAnswer())->click();
     EXPECT_EQ(QApplication::clipboard()->text().toStdString(), "On **Friday**.\n- `x`");

@@ -73,8 +73,10 @@ TEST(ChatSessionTests, UserAndAssistantTakeTurnsWhateverTheCallerDoes) {
 TEST(QuickActionTests, NamesAndQuestionsBelongTogether) {
     EXPECT_EQ(quickActionWithRawValue("suggestReply"), QuickAction::suggestReply);
     EXPECT_EQ(quickActionWithRawValue("SuggestReply"), std::nullopt);
-    EXPECT_THAT(std::string(prompt(QuickAction::suggestReply, false)), testing::StartsWith("Suggest 2–3 "));
-    EXPECT_THAT(std::string(prompt(QuickAction::summarizeRecent, true)), testing::StartsWith("Podsumuj "));
+    EXPECT_THAT(std::string(prompt(QuickAction::suggestReply, Language::english)),
+                testing::StartsWith("Suggest 2–3 "));
+    EXPECT_THAT(std::string(prompt(QuickAction::summarizeRecent, Language::polish)),
+                testing::StartsWith("Podsumuj "));
 }
 
 } // namespace

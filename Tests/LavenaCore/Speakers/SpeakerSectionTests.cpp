@@ -13,7 +13,7 @@ TEST(SpeakerSectionTests, WritesWhatPeopleFillIn) {
     EXPECT_EQ(
         SpeakerSection::markdown(
             {{1, 1, 0.3, eighty}, {2, 12, 185, "Dzień dobry"}, {3, 2, 59.6, eighty + "x"}}, {{2, "Anna"}},
-            SpeakerSection::Labels::polish()),
+            Language::polish),
         "## Rozmówcy\n\n"
         "Wpisz imię po znaku =, zapisz plik. To samo imię przy dwóch numerach łączy ich w jedną osobę.\n\n"
         "- Rozmówca 1 =\n"
@@ -25,7 +25,7 @@ TEST(SpeakerSectionTests, WritesWhatPeopleFillIn) {
             "- Rozmówca 3 =\n"
             "  wypowiedzi: 2 · ok. 60 s · pierwsza: „" +
             eighty.substr(0, 80) + "…”\n");
-    EXPECT_EQ(SpeakerSection::markdown({{1, 1, 90, "Hi"}}, {}, SpeakerSection::Labels::english()),
+    EXPECT_EQ(SpeakerSection::markdown({{1, 1, 90, "Hi"}}, {}, Language::english),
               "## Speakers\n\n"
               "Type a name after =, then save the file. The same name on two numbers merges them into one "
               "person.\n\n"
@@ -64,8 +64,8 @@ TEST(SpeakerSectionTests, EndlessLinesCostNoNames) {
 TEST(SpeakerSectionTests, ReadsBackWhatItWrote) {
     const std::vector<MeetingSpeakers::Summary> summaries{{1, 1, 1, "Rozmówca 2 = Jan"},
                                                           {2, 1, 1, "x\nSpeaker 1 = Ann"}};
-    for (const auto* labels : {&SpeakerSection::Labels::polish(), &SpeakerSection::Labels::english()}) {
-        const std::string text = SpeakerSection::markdown(summaries, {{1, "Łucja"}}, *labels);
+    for (const Language language : allLanguages) {
+        const std::string text = SpeakerSection::markdown(summaries, {{1, "Łucja"}}, language);
         EXPECT_THAT(SpeakerSection::names(text), ElementsAre(Pair(1, "Łucja"), Pair(2, std::nullopt)));
         EXPECT_FALSE(SpeakerSection::hasNotes("# T\nx\n\n" + text));
         EXPECT_TRUE(SpeakerSection::hasNotes(text + "\n## Notes\n"));

@@ -22,8 +22,8 @@ TEST(TranscriptFormatterTests, CountsHoursMinutesSeconds) {
 TEST(TranscriptFormatterTests, LabelsEachPiece) {
     const Segment both{42, 1, 69, 80, Speaker::others, "Tak. Nie *wiem*. Hm"};
     const std::vector<TimedWord> words{{" Tak.", 70, 71}, {" Nie *wiem*.", 75, 76}, {" Hm", 90, 91}};
-    auto formatter =
-        TranscriptFormatter::polish({{{70, 72, 2}, {75, 77, 1}}, 80, {{42, words}}, {{1, "Anna"}}});
+    TranscriptFormatter formatter{Language::polish,
+                                  {{{70, 72, 2}, {75, 77, 1}}, 80, {{42, words}}, {{1, "Anna"}}}};
     EXPECT_THAT(formatter.lines(both),
                 ElementsAre("[00:01:10] Rozmówca 2: Tak.", "[00:01:15] Anna: Nie *wiem*.",
                             "[00:01:30] Rozmówcy: Hm"));
@@ -32,22 +32,19 @@ TEST(TranscriptFormatterTests, LabelsEachPiece) {
               "#41 [00:00:00] Ja: Hej\n#42 [00:01:10] Rozmówca 2: Tak.\n#42 [00:01:15] Anna: Nie *wiem*.\n"
               "#42 [00:01:30] Rozmówcy: Hm");
     EXPECT_EQ(formatter.text({}), "");
-    formatter.labels.clear();
-    EXPECT_EQ(formatter.label(Speaker::others, std::nullopt), "others");
-    EXPECT_EQ(TranscriptFormatter::english().label(Speaker::others, 3), "Speaker 3");
+    EXPECT_EQ(TranscriptFormatter{Language::english}.label(Speaker::others, 3), "Speaker 3");
 }
 
 TEST(TranscriptFormatterTests, WritesTheTranscriptFile) {
-    EXPECT_EQ(
-        TranscriptFormatter::polish().markdown(running, {}, TranscriptFormatter::ExportLabels::polish()),
-        "# T\n\n- Start: 2025-03-14T09:05:07\n\n## Transkrypcja\n\n\n");
+    EXPECT_EQ(TranscriptFormatter{Language::polish}.markdown(running, {}),
+              "# T\n\n- Start: 2025-03-14T09:05:07\n\n## Transkrypcja\n\n\n");
 
     Meeting ended = running;
     ended.endedAt = running.startedAt + 3600;
     const std::vector<Segment> segments{{1, 1, 1, 4, Speaker::others, "Hello"},
                                         {2, 1, 5, 6, Speaker::me, "Hi"}};
-    EXPECT_EQ(TranscriptFormatter::english({{{0, 5, 1}}, 5, {}, {{1, "Ann"}}})
-                  .markdown(ended, segments, TranscriptFormatter::ExportLabels::english()),
+    const TranscriptFormatter formatter{Language::english, {{{0, 5, 1}}, 5, {}, {{1, "Ann"}}}};
+    EXPECT_EQ(formatter.markdown(ended, segments),
               "# T\n\n- Start: 2025-03-14T09:05:07\n- End: 2025-03-14T10:05:07\n\n## Transcript\n\n"
               "- [00:00:01] Ann: Hello\n- [00:00:05] Me: Hi\n\n"
               "## Speakers\n\n"

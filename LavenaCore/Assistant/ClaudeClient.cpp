@@ -29,7 +29,7 @@ constexpr double secondsToEnd = 1;
 std::string firstLine(std::string_view body) {
     constexpr std::size_t mostCharacters = 200;
     const auto line = platform::text::lines(platform::text::trimmed(body, Space::blanksAndBreaks)).front();
-    if (line.starts_with('<')) return "";
+    if (line.starts_with('<') || line.starts_with("\uFEFF<")) return "";
     const auto start = platform::text::prefix(line, mostCharacters);
     return std::string(start) + (start.size() < line.size() ? "…" : "");
 }
@@ -93,6 +93,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
             throw failure(status, errorBody, apiKey);
         if (status == 0 && error.kind == platform::HttpError::Case::badAnswer)
             throw ClaudeError::invalidResponse("no HTTP response");
+        lines.flush();
         if (!answer.finished()) throw; // a whole answer stays one, however its connection ends
     }
     if (status != 200) throw failure(status, errorBody, apiKey);

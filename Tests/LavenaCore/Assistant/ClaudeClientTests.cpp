@@ -99,11 +99,12 @@ TEST_F(ClaudeClientTests, AWholeAnswerStaysOneHoweverItsConnectionEnds) {
     const std::string more = whole + errorEvent("api_error");
     for (const test::HttpServer::Answer& answer : {test::HttpServer::Answer{.body = more, .chunked = true},
                                                    {.body = more, .cutAfter = whole.size()},
+                                                   {.body = more, .cutAfter = (begin + text + end).size()},
                                                    {.body = more, .stallAfter = whole.size()}}) {
         server.on("/v1/messages", answer);
         EXPECT_EQ(send().text(), "Zażółć gęślą");
     }
-    EXPECT_EQ(server.requests().size(), 3u);
+    EXPECT_EQ(server.requests().size(), 4u);
 
     server.on("/v1/messages", {.body = begin + text + cutOff + end});
     EXPECT_EQ(send().text(), "Zażółć gęślą…");
@@ -135,7 +136,7 @@ TEST_F(ClaudeClientTests, ReportsWhatWillNotPass) {
         {{.status = 401, .body = R"({"error":{"type":"authentication_error","message":"no"}})"},
          ClaudeError::http(401, "authentication_error", "no")},
         {{.status = 400, .body = "\n bad\ngateway"}, ClaudeError::http(400, std::nullopt, "bad")},
-        {{.status = 400, .body = "\n<html>"}, ClaudeError::http(400, std::nullopt, "")},
+        {{.status = 400, .body = "\uFEFF<html>"}, ClaudeError::http(400, std::nullopt, "")},
         {{.status = 400, .body = "{\n\"detail\": 7}"},
          ClaudeError::http(400, std::nullopt, "{\"detail\":7}")},
         {{.status = 400, .body = std::string(1 << 20, 'x')},

@@ -87,10 +87,10 @@ Path download(const platform::HttpRequest& request, const std::string& path, con
 }
 
 std::string fetchData(const std::string& url, const std::string& description, int maxAttempts,
-                      double minBackoff) {
+                      double minBackoff, double silenceSeconds) {
     return RetryPolicy::withRetry(description, maxAttempts, minBackoff, logger(), [&](int) {
         requireNetwork("fetchFile", description);
-        HttpResponse response = platform::HttpClient::shared().send(HFClient::request(url));
+        HttpResponse response = platform::HttpClient::shared().send(HFClient::request(url, silenceSeconds));
         if (response.status < 200 || response.status > 299) refuseStatus(response, "fetching", description);
         const std::string type =
             platform::text::lowercased(response.headers.get("Content-Type").value_or(""));

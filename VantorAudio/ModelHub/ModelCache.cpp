@@ -241,6 +241,22 @@ void discard(const Path& path) {
     files::remove(trash);
 }
 
+void shareInto(const Path& folder, const Path& other) {
+    const Path successor = besides(folder, replacements);
+    files::remove(successor);
+    files::createFolder(successor);
+    files::walk(other, [&](const Path& entry, const files::Info& info) {
+        const Path place = successor / entry.lexically_relative(other);
+        if (info.isFolder)
+            files::createFolder(place);
+        else if (entry.filename() == pendingMark || !isRest(entry.filename().string()))
+            files::copyOrShare(entry, place);
+        return files::Walk::into;
+    });
+    discard(folder);
+    files::move(successor, folder);
+}
+
 void removeReplacements(const Path& folder) { files::remove(besides(folder, replacements)); }
 
 std::string stamp(const Path& folder, const std::set<std::string>& names) {

@@ -55,6 +55,9 @@ void prepareForDownload(const platform::Path& folder, const std::string& revisio
 /// Removes a file or a folder; for everybody else that happens in one step.
 void discard(const platform::Path& path);
 
+/// Gives `folder` the files of another one, which take no more room for that.
+void shareInto(const platform::Path& folder, const platform::Path& other);
+
 /// Removes what is left of transfers into models that are in use.
 void removeReplacements(const platform::Path& folder);
 

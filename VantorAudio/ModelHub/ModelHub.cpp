@@ -184,15 +184,19 @@ Path lockFile(const Path& folder) {
 }
 
 /// After a load from `folder`: removes those of older releases that have nothing but what has been loaded
-/// from it.
+/// from it. The usual one gets its files: other programs, and older versions of this one, know no other.
 void discardOlder(const Request& request, const Names& names, const Path& folder) {
     struct Busy {};
     try {
         const auto folders = RepositoryDownload::foldersOf(request);
+        const Path& usual = folders.back();
+        const auto isOutdated = [&](const Path& other) {
+            return other != usual || ModelCache::release(other) != ModelCache::release(folder);
+        };
         auto older = std::ranges::find(folders, folder);
-        if (older == folders.end() || std::none_of(++older, folders.end(), files::exists)) return;
+        if (older == folders.end() || std::none_of(++older, folders.end(), isOutdated)) return;
         // Nobody waits for this: there will be another time.
-        const platform::TransferLock lock(lockFile(folders.back()), [](auto) { throw Busy(); });
+        const platform::TransferLock lock(lockFile(usual), [](auto) { throw Busy(); });
         // Programs that have begun with an older one may open more of it.
         constexpr double day = 86'400;
         const Names loaded = ModelCache::loadedFor(folder, day, names);
@@ -205,10 +209,16 @@ void discardOlder(const Request& request, const Names& names, const Path& folder
         const auto isHere = [&](const std::string& file) {
             return isLoaded(file) || files::exists(folder / file);
         };
-        for (; older != folders.end(); ++older)
-            if (const auto [models, others] = ModelCache::contents(*older);
-                std::ranges::all_of(models, isLoaded) && std::ranges::all_of(others, isHere))
+        for (; older != folders.end(); ++older) {
+            const auto [models, others] = ModelCache::contents(*older);
+            if (!isOutdated(*older) || !std::ranges::all_of(models, isLoaded) ||
+                !std::ranges::all_of(others, isHere))
+                continue;
+            if (*older == usual)
+                ModelCache::shareInto(usual, folder);
+            else
                 RepositoryDownload::discard(request, *older);
+        }
     } catch (const Busy&) {
     } catch (const platform::Error& error) {
         logger().info(fmt::format("An older release stays. {}", error.what()));
@@ -292,6 +302,12 @@ void download(const Request& request, const Names& additionalModelNames) {
 
 Path update(const Request& request, const Names& names) {
     RepositoryDownload::requireNetwork(request);
+    const auto ask = [](const std::string& url) {
+        return platform::HttpClient::shared().send(HFClient::request(url, secondsForUpdates));
+    };
+    if (findFiles(request, names)) // throws if the hub has no answer
+        HFTreeLister::commitOf(repoInfo(request.repo).remotePath,
+                               RepositoryDownload::expectedRevision(request.repo), ask);
     Path folder;
     transfer(request, [&](const Request& reporting, const Lock& lock) {
         folder =
@@ -379,8 +395,8 @@ void detail::loadWithRecovery(const Request& request, const Names& names,
 }
 
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts,
-                      double minBackoff) {
-    return FileDownloader::fetchData(url, description, maxAttempts, minBackoff);
+                      double minBackoff, double silenceSeconds) {
+    return FileDownloader::fetchData(url, description, maxAttempts, minBackoff, silenceSeconds);
 }
 
 void clearCache(Repo repo, const Path& directory) {

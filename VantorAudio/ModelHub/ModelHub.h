@@ -138,6 +138,8 @@ void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFi
 /// and of the repository's small files. Reports fractions up to 0.5, the other half is for opening the
 /// models; up to 1 for a subdirectory.
 void download(const Request& request, const Names& additionalModelNames = {});
+/// Where models are here already, nobody wants to wait longer for a hub that says nothing.
+constexpr double secondsForUpdates = 5;
 /// Goes over to the hub's newest release, and returns its folder. Fetches only what is not here in any
 /// release.
 platform::Path update(const Request& request, const Names& names = {});
@@ -148,7 +150,7 @@ void setOfflineMode(bool offline);
 
 /// A small file in memory, after several attempts. `description` names it in messages.
 std::string fetchFile(const std::string& url, const std::string& description, int maxAttempts = 4,
-                      double minBackoff = 1);
+                      double minBackoff = 1, double silenceSeconds = 1800);
 
 /// Removes a repository's files; throws when there are none.
 void clearCache(Repo repo, const platform::Path& directory);

@@ -2,6 +2,7 @@
 
 #include "Platform/Net/Url.h"
 #include "Platform/System/Digest.h"
+#include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
@@ -307,8 +308,14 @@ Path folderFor(const Published& release, const Request& request, const Names& na
             last = std::max(last, std::atoi(other.filename().c_str()));
             if (other.filename().string().starts_with('.')) files::remove(other); // half removed
         }
-    const Path folder =
-        releases / fmt::format("{:04}-{}", last + 1, release.id()) / repoInfo(request.repo).folderName;
+    files::createFolder(releases);
+    Path root;
+    std::error_code failure;
+    do { // another repository may have taken the number meanwhile
+        root = releases / fmt::format("{:04}-{}", ++last, release.id());
+    } while (!std::filesystem::create_directory(root, failure) && !failure);
+    if (failure) throw platform::FileError("create", root, failure.value());
+    const Path folder = root / repoInfo(request.repo).folderName;
     files::createFolder(folder);
     ModelCache::noteRelease(folder, release.id());
     return folder;

@@ -73,7 +73,7 @@ void mendTokenizer(const Shared::Variant& variant, const Path& table) {
     const std::string fixed = ModelHub::fetchFile(
         ModelRegistry::resolveModel(repoInfo(wanted.repo).remotePath, platform::Url::encodedPath(path),
                                     RepositoryDownload::expectedRevision(wanted.repo)),
-        path);
+        path, 1, 0, ModelHub::secondsForUpdates);
     const auto old = parseTokenPieces(files::read(table)), pieces = parseTokenPieces(fixed);
     if (!old || !pieces || !differOnlyInBlanks(*old, *pieces))
         throw ASRError::processingFailed("it belongs to another release");

@@ -209,6 +209,16 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     EXPECT_FALSE(files::exists(later));
     EXPECT_TRUE(files::exists(last));
     EXPECT_EQ(test::contentsOf(folder), before) << "it has something of its own";
+
+    // Others know the usual folder alone: it isn't taken away, but follows.
+    files::remove(folder / "other.mlmodelc");
+    EXPECT_EQ(load(), last);
+    EXPECT_EQ(files::read(folder / "later.mlmodelc/coremldata.bin"), "later");
+    EXPECT_EQ(files::info(folder / "later.mlmodelc/coremldata.bin")->inode,
+              files::info(last / "later.mlmodelc/coremldata.bin")->inode)
+        << "it takes no room";
+    files::remove(root / ".releases");
+    EXPECT_EQ(load(), folder);
     ModelHub::clearCache(request.repo, root.path());
     EXPECT_THAT(names(root.path()), ElementsAre("parakeet-eou-streaming/.160ms.lock"));
 }

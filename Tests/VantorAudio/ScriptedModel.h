@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <utility>
 
 /// A network that answers as a test wants, and is as strict about what it is given as the real one: the
 /// names, the sizes (-1 for any) and the types.
@@ -25,15 +26,21 @@ using Ports = std::map<std::string, Port>;
 using Given = std::map<std::string, Array>;
 using Answer = std::map<std::string, platform::MLFeatureValue>;
 
-inline platform::MLModelDescription description(const Ports& inputs, const Ports& outputs = {}) {
-    platform::MLModelDescription description;
-    const auto describe = [](const Ports& ports, auto& features) {
+inline platform::MLModelDescription description(const Ports& inputs, const Ports& outputs = {},
+                                                const Ports& states = {}) {
+    const auto described = [](const Ports& ports) {
+        std::map<std::string, platform::MLFeatureDescription> features;
         for (const auto& [name, port] : ports)
             features[name].multiArrayConstraint = platform::MLMultiArrayConstraint{port.shape, port.type};
+        return features;
     };
-    describe(inputs, description.inputDescriptionsByName);
-    describe(outputs, description.outputDescriptionsByName);
-    return description;
+    return {.inputDescriptionsByName = described(inputs),
+            .outputDescriptionsByName = described(outputs),
+            .stateDescriptionsByName = described(states)};
+}
+
+inline platform::MLModel::Features features(Answer values) {
+    return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(values));
 }
 
 inline platform::MLModel model(const Ports& inputs, const std::function<Answer(const Given&)>& answer,
@@ -52,7 +59,7 @@ inline platform::MLModel model(const Ports& inputs, const std::function<Answer(c
                     EXPECT_EQ(array->dataType(), port.type) << name;
                     given.emplace(name, *array);
                 }
-                return std::make_shared<platform::MLDictionaryFeatureProvider>(answer(given));
+                return features(answer(given));
             }};
 }
 

@@ -1,7 +1,7 @@
 #include "VantorAudio/AudioLanguageModel/LFM3AudioCoreMLBackbone.h"
 
 #include "Tests/Support/Failure.h"
-#include "Tests/VantorAudio/AudioLanguageModel/ScriptedNetwork.h"
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 
 #include <gmock/gmock.h>
@@ -13,7 +13,9 @@ using namespace vantor;
 using platform::Float16;
 using platform::MLModel;
 using platform::MLMultiArray;
-using platform::MLMultiArrayDataType;
+using scripted::features;
+using scripted::float16;
+using scripted::int32;
 using testing::ElementsAre;
 using testing::FloatNear;
 using Ids = std::vector<std::int32_t>;
@@ -30,17 +32,14 @@ MLModel stage(int q, int span, bool slides) {
     const int columns = slides ? fifo + q : span;
     const char *const cosName = slides ? "cos_s" : "cos_g", *const sinName = slides ? "sin_s" : "sin_g",
                       *const maskName = slides ? "mask_s" : "mask_g";
-    platform::MLModelDescription description;
-    auto& inputs = description.inputDescriptionsByName;
-    declare(inputs, "x", {1, q, hidden});
-    declare(inputs, cosName, {q, headDim});
-    declare(inputs, sinName, {q, headDim});
-    declare(inputs, maskName, {1, 1, q, columns});
-    declare(inputs, "write_pos", {1}, MLMultiArrayDataType::int32);
-    declare(inputs, "onehot", {cacheLength});
-    declare(description.outputDescriptionsByName, "h", {1, q, hidden});
-    declare(description.stateDescriptionsByName, "cache", {cacheLength, 2});
-    return {description,
+    return {scripted::description({{"x", {{1, q, hidden}, float16}},
+                                   {cosName, {{q, headDim}, float16}},
+                                   {sinName, {{q, headDim}, float16}},
+                                   {maskName, {{1, 1, q, columns}, float16}},
+                                   {"write_pos", {{1}, int32}},
+                                   {"onehot", {{cacheLength}, float16}}},
+                                  {{"h", {{1, q, hidden}, float16}}},
+                                  {{"cache", {{cacheLength, 2}, float16}}}),
             [=](const platform::MLFeatureProvider& input, const platform::MLState* state, const auto&) {
                 const auto valuesOf = [&](const char* name) { return input.multiArray(name)->toFloats(); };
                 const auto x = valuesOf("x"), cosines = valuesOf(cosName), sines = valuesOf(sinName),
@@ -56,7 +55,7 @@ MLModel stage(int q, int span, bool slides) {
                     cache[(first + i) * 2 + 1] =
                         float(std::round(std::atan2(sines[angle], cosines[angle]) / step));
                 }
-                const MLMultiArray h({1, q, hidden}, MLMultiArrayDataType::float16);
+                const MLMultiArray h({1, q, hidden}, float16);
                 for (int i = 0; i < q; ++i) {
                     float sum = cache[(first + i) * 2 + 1];
                     for (int column = 0; column < columns; ++column) {
@@ -85,16 +84,13 @@ std::vector<int> answers(const std::vector<int>& rows, int reach) {
 
 /// Two stretches of 100 tokens: the row's number and 100 are equally likely, the number after it less.
 MLModel head() {
-    platform::MLModelDescription description;
-    declare(description.inputDescriptionsByName, "h", {1, 1, hidden});
-    declare(description.inputDescriptionsByName, "rp", {1, 1, 200});
-    declare(description.outputDescriptionsByName, "topk_v", {1, 2, 2});
-    declare(description.outputDescriptionsByName, "topk_i", {1, 2, 2}, MLMultiArrayDataType::int32);
     return {
-        description, [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+        scripted::description({{"h", {{1, 1, hidden}, float16}}, {"rp", {{1, 1, 200}, float16}}},
+                              {{"topk_v", {{1, 2, 2}, float16}}, {"topk_i", {{1, 2, 2}, int32}}}),
+        [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
             EXPECT_THAT(input.multiArray("rp")->toFloats(), testing::Each(0));
             const int answer = int(input.multiArray("h")->toFloats()[0]);
-            const MLMultiArray scores({1, 2, 2}, MLMultiArrayDataType::float16);
+            const MLMultiArray scores({1, 2, 2}, float16);
             scores.copyFrom(MLMultiArray::ofFloats({4}, {2, 1, 2, -std::numeric_limits<float>::infinity()}));
             return features({{"topk_v", scores},
                              {"topk_i", MLMultiArray::ofInts({1, 2, 2}, {answer, answer + 1, 0, 7})}});

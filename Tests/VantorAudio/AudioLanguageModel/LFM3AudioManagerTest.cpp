@@ -2,7 +2,7 @@
 
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
-#include "Tests/VantorAudio/AudioLanguageModel/ScriptedNetwork.h"
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 
 #include <fmt/format.h>
@@ -17,7 +17,9 @@ using namespace vantor;
 using platform::Float16;
 using platform::MLModel;
 using platform::MLMultiArray;
-using platform::MLMultiArrayDataType;
+using scripted::features;
+using scripted::float16;
+using scripted::int32;
 using Case = LFM3AudioError::Case;
 
 namespace {
@@ -37,25 +39,21 @@ int loudestBand(std::span<const float> mel, std::int64_t frames, std::int64_t fr
 /// Hears where a tone begins. The tone before is its state: with a wrong one a word is missing, or there
 /// twice. `beforeCall` may wait or throw.
 MLModel encoder(int rows, const std::function<void()>& beforeCall) {
-    platform::MLModelDescription description;
-    auto& inputs = description.inputDescriptionsByName;
     const int frames = 8 * (rows + 1);
-    declare(inputs, "mel", {1, 128, frames});
-    declare(inputs, "m1", {1, frames / 2});
-    declare(inputs, "m2", {1, frames / 4});
-    declare(inputs, "mask", {1, rows, rows + 31});
-    for (const char* state : {"conv", "k", "v"}) {
-        declare(inputs, state, {1});
-        declare(description.outputDescriptionsByName, std::string(state) + "_out", {1});
-    }
-    declare(description.outputDescriptionsByName, "emb", {1, rows, hidden});
-    return {description, [=](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+    scripted::Ports inputs{{"mel", {{1, 128, frames}, float16}},
+                           {"m1", {{1, frames / 2}, float16}},
+                           {"m2", {{1, frames / 4}, float16}},
+                           {"mask", {{1, rows, rows + 31}, float16}}},
+        outputs{{"emb", {{1, rows, hidden}, float16}}};
+    for (const std::string state : {"conv", "k", "v"})
+        inputs[state] = outputs[state + "_out"] = {{1}, float16};
+    return {scripted::description(inputs, outputs),
+            [=](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                 beforeCall();
                 const std::vector<float> mel = input.multiArray("mel")->toFloats(),
                                          isSound = input.multiArray("m1")->toFloats();
                 int before = int(input.multiArray("conv")->toFloats()[0]);
-                const MLMultiArray emb({1, rows, hidden}, MLMultiArrayDataType::float16),
-                    none({1}, MLMultiArrayDataType::float16), state = none.copy();
+                const MLMultiArray emb({1, rows, hidden}, float16), none({1}, float16), state = none.copy();
                 for (int row = 0; row < rows; ++row) {
                     const int band = loudestBand(mel, frames, 8 + 8 * row + 4);
                     emb.data<Float16>()[row * hidden] = -1; // sound
@@ -70,16 +68,13 @@ MLModel encoder(int rows, const std::function<void()>& beforeCall) {
 /// Says, after sound, each tone of it that it hasn't said yet, then ends its turn. All that it knows is in
 /// the slots that it may see. `isEndless` makes it talk on and on.
 MLModel decoder(int q, const bool& isEndless) {
-    platform::MLModelDescription description;
-    auto& inputs = description.inputDescriptionsByName;
-    declare(inputs, "x", {1, q, hidden});
-    declare(inputs, "mask_g", {1, 1, q, cacheLength});
-    declare(inputs, "write_pos", {1}, MLMultiArrayDataType::int32);
-    declare(description.outputDescriptionsByName, "h", {1, q, hidden});
-    declare(description.stateDescriptionsByName, "cache", {cacheLength, 2});
     return {
-        description, [=, &isEndless](const platform::MLFeatureProvider& input, const platform::MLState* state,
-                                     const auto&) {
+        scripted::description({{"x", {{1, q, hidden}, float16}},
+                               {"mask_g", {{1, 1, q, cacheLength}, float16}},
+                               {"write_pos", {{1}, int32}}},
+                              {{"h", {{1, q, hidden}, float16}}}, {{"cache", {{cacheLength, 2}, float16}}}),
+        [=, &isEndless](const platform::MLFeatureProvider& input, const platform::MLState* state,
+                        const auto&) {
             const MLMultiArray x = *input.multiArray("x"), masks = *input.multiArray("mask_g");
             float* const cache = state->multiArray("cache").data<float>();
             const int first = input.multiArray("write_pos")->toInts()[0];
@@ -103,7 +98,7 @@ MLModel decoder(int q, const bool& isEndless) {
                 if (row[0] == 1) ++said; // the thousands of a word
             }
             const int next = isEndless ? firstWord : said < heard.size() ? firstWord + heard[said] : turnEnd;
-            const MLMultiArray h({1, q, hidden}, MLMultiArrayDataType::float16);
+            const MLMultiArray h({1, q, hidden}, float16);
             h.data<Float16>()[(q - 1) * hidden] = Float16(float(next / 1000));
             h.data<Float16>()[(q - 1) * hidden + 1] = Float16(float(next % 1000));
             return features({{"h", h}});
@@ -111,14 +106,12 @@ MLModel decoder(int q, const bool& isEndless) {
 }
 
 MLModel head() {
-    platform::MLModelDescription description;
-    declare(description.inputDescriptionsByName, "h", {1, 1, hidden});
-    declare(description.outputDescriptionsByName, "topk_v", {1, 1, 1});
-    declare(description.outputDescriptionsByName, "topk_i", {1, 1, 1}, MLMultiArrayDataType::int32);
-    return {description, [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+    return {scripted::description({{"h", {{1, 1, hidden}, float16}}},
+                                  {{"topk_v", {{1, 1, 1}, float16}}, {"topk_i", {{1, 1, 1}, int32}}}),
+            [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                 const Float16* const h = input.multiArray("h")->data<Float16>();
                 return features(
-                    {{"topk_v", MLMultiArray({1, 1, 1}, MLMultiArrayDataType::float16)},
+                    {{"topk_v", MLMultiArray({1, 1, 1}, float16)},
                      {"topk_i", MLMultiArray::ofInts({1, 1, 1}, {int(h[0]) * 1000 + int(h[1])})}});
             }};
 }

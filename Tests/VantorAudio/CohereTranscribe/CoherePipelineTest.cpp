@@ -214,11 +214,10 @@ TEST(CoherePipelineTest, LongSoundIsHeardInWindows) {
 TEST(CoherePipelineTest, ReadsTheMemorysSizeFromTheDecoder) {
     using Constraint = platform::MLMultiArrayConstraint;
     const auto probe = [](const Constraint& cache, Variant variant, std::int64_t mask) {
-        platform::MLModelDescription description;
+        scripted::Ports inputs{{"k_cache_0", {}}};
+        if (mask) inputs["attention_mask"] = {{1, 1, 1, mask}};
+        platform::MLModelDescription description = scripted::description(inputs);
         description.inputDescriptionsByName["k_cache_0"].multiArrayConstraint = cache;
-        if (mask)
-            description.inputDescriptionsByName["attention_mask"].multiArrayConstraint =
-                Constraint{{1, 1, 1, mask}};
         return CoherePipeline::probeCacheLength({description, {}}, variant, "d");
     };
     const Constraint fixed{{1, 8, 108, 128}};

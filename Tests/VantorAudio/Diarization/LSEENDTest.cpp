@@ -31,26 +31,25 @@ struct ScriptedNetwork {
     std::shared_ptr<int> failsAfter = std::make_shared<int>(INT_MAX); ///< predictions
 
     std::shared_ptr<const LSEENDModel> model() const {
-        const Shapes states{{"enc_kv", {2, 1, 2, 4, 4}},      {"enc_scale", {2, 1}},
-                            {"enc_conv_cache", {2, 1, 3, 8}}, {"cnn_window", {1, 8, 10}},
-                            {"dec_kv", {1, 4, 2, 4, 4}},      {"dec_scale", {1, 1}}};
-        Shapes inputs = states, outputs{{"probs", {1, frames, slots}}};
-        inputs.insert({{"features", {1, 105, bands}}, {"valid_mask", {frames}}});
-        for (const auto& [name, shape] : states) outputs[name + "_new"] = shape;
-        platform::MLModelDescription description;
-        description.inputDescriptionsByName = described(inputs);
-        description.outputDescriptionsByName = described(outputs);
+        const Ports states{{"enc_kv", {{2, 1, 2, 4, 4}}},      {"enc_scale", {{2, 1}}},
+                           {"enc_conv_cache", {{2, 1, 3, 8}}}, {"cnn_window", {{1, 8, 10}}},
+                           {"dec_kv", {{1, 4, 2, 4, 4}}},      {"dec_scale", {{1, 1}}}};
+        Ports inputs = states, outputs{{"probs", {{1, frames, slots}}}};
+        inputs.insert({{"features", {{1, 105, bands}}}, {"valid_mask", {{frames}}}});
+        for (const auto& [name, port] : states) outputs[name + "_new"] = port;
+        platform::MLModelDescription description = scripted::description(inputs, outputs);
         description.creatorDefinedMetadata["config"] = config;
         return std::make_shared<LSEENDModel>(
             platform::MLModel(description, [=, left = failsAfter](const platform::MLFeatureProvider& input,
                                                                   const auto*, const auto&) {
                 if ((*left)-- <= 0) throw platform::MLModelError(platform::MLModelError::Reason::damaged, "");
-                for (const auto& [name, shape] : inputs) EXPECT_EQ(input.multiArray(name)->shape(), shape);
+                for (const auto& [name, port] : inputs)
+                    EXPECT_EQ(input.multiArray(name)->shape(), port.shape);
                 Outputs output{{"probs", predict(input)}};
-                for (const auto& [name, shape] : states)
+                for (const auto& [name, port] : states)
                     output.emplace(name + "_new", input.multiArray(name)->copy());
                 output.insert_or_assign("cnn_window_new", remember(input));
-                return std::make_shared<platform::MLDictionaryFeatureProvider>(output);
+                return scripted::features(output);
             }));
     }
 

@@ -44,14 +44,15 @@ std::vector<float> rows(const platform::MLFeatureProvider& input, const std::str
 /// up in cache, queue and chunk.
 Nemotron3Models scriptedNetwork(const Nemotron3Config& config) {
     const std::int64_t packed = config.packedFrames(), chunkFrames = config.chunkEncFrames();
-    Shapes inputs{
-        {"packed", {1, packed, dims}}, {"attn_bias", {1, 1, 1, packed}}, {"output_mask", {1, packed, 1}}};
-    Shapes outputs{{"speaker_preds", {1, packed, slots}}, {"speaker_preds_10ms", {1, packed * 8, slots}}};
+    Ports inputs{{"packed", {{1, packed, dims}}},
+                 {"attn_bias", {{1, 1, 1, packed}}},
+                 {"output_mask", {{1, packed, 1}}}};
+    Ports outputs{{"speaker_preds", {{1, packed, slots}}}, {"speaker_preds_10ms", {{1, packed * 8, slots}}}};
     if (!config.splitGraph) {
-        inputs = {{"chunk", {1, chunkFrames * 8, bands}},      {"chunk_lengths", {1}},
-                  {"spkcache", {1, config.spkcacheLen, dims}}, {"spkcache_lengths", {1}},
-                  {"fifo", {1, config.fifoLen, dims}},         {"fifo_lengths", {1}}};
-        outputs["chunk_pre_encode_embs"] = {1, chunkFrames, dims};
+        inputs = {{"chunk", {{1, chunkFrames * 8, bands}}},      {"chunk_lengths", {{1}}},
+                  {"spkcache", {{1, config.spkcacheLen, dims}}}, {"spkcache_lengths", {{1}}},
+                  {"fifo", {{1, config.fifoLen, dims}}},         {"fifo_lengths", {{1}}}};
+        outputs["chunk_pre_encode_embs"] = {{1, chunkFrames, dims}};
     }
     const auto network = [=](const platform::MLFeatureProvider& input) -> Outputs {
         Outputs output;

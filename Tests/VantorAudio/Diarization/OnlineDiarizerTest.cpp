@@ -36,7 +36,7 @@ std::int64_t classAt(const float* sound, std::int64_t frame) {
 DiarizerModels soundIsClass(const std::string& embeddingName = "embedding",
                             const MLMultiArray::Shape& describedOutput = {1, frames, 7}) {
     return {
-        makeModel({{"audio", {1, 1, 160'000}}}, {{"segments", describedOutput}},
+        makeModel({{"audio", {{1, 1, 160'000}}}}, {{"segments", {describedOutput}}},
                   [](const platform::MLFeatureProvider& input) {
                       const MLMultiArray sound = *input.multiArray("audio"), scores = zeros({1, frames, 7});
                       for (std::int64_t i = 0; i < frames; ++i)
@@ -44,7 +44,7 @@ DiarizerModels soundIsClass(const std::string& embeddingName = "embedding",
                       return Outputs{{"segments", scores}};
                   }),
         // The embedding holds how often each class was listened to.
-        makeModel({{"waveform", {3, 160'000}}, {"mask", {3, frames}}}, {{embeddingName, {3, 256}}},
+        makeModel({{"waveform", {{3, 160'000}}}, {"mask", {{3, frames}}}}, {{embeddingName, {{3, 256}}}},
                   [=](const platform::MLFeatureProvider& input) {
                       const MLMultiArray sound = *input.multiArray("waveform"),
                                          mask = *input.multiArray("mask"), embedding = zeros({3, 256});
@@ -142,7 +142,7 @@ TEST(DiarizerManager, RefusesChunksThatItCantHear) {
 
 TEST(SegmentationProcessor, ReadsPowersetClasses) {
     const auto model = [](const char* name, MLMultiArray::Shape shape) {
-        return makeModel({{"audio", {1, 1, 10}}}, {{name, shape}}, [=](const auto& input) {
+        return makeModel({{"audio", {{1, 1, 10}}}}, {{name, {shape}}}, [=](const auto& input) {
             EXPECT_THAT(input.multiArray("audio")->toFloats(), ElementsAre(1, 2, 3, 0, 0, 0, 0, 0, 0, 0));
             const MLMultiArray scores = zeros(shape);
             if (shape == MLMultiArray::Shape{1, 4, 7}) {
@@ -165,13 +165,13 @@ TEST(SegmentationProcessor, ReadsPowersetClasses) {
 
 TEST(CampPlusEmbedder, ListensToWhatDiffersFromTheMean) {
     const auto front = [](MLMultiArray features) {
-        return makeModel({{"waveform", {1, 2}}}, {{"features", {}}}, [=](const auto& input) {
+        return makeModel({{"waveform", {{1, 2}}}}, {{"features", {}}}, [=](const auto& input) {
             EXPECT_THAT(input.multiArray("waveform")->toFloats(), ElementsAre(16384, -32768));
             return Outputs{{"features", features.copy()}};
         });
     };
     const auto network = [](const char* name) {
-        return makeModel({{"feats", {1, 2, 2}}}, {{name, {}}}, [=](const auto& input) {
+        return makeModel({{"feats", {{1, 2, 2}}}}, {{name, {}}}, [=](const auto& input) {
             return Outputs{{name, *input.multiArray("feats")}};
         });
     };
@@ -224,7 +224,7 @@ DiarizerModels realModels() {
         return MLMultiArray::ofFloats(std::move(shape), values);
     };
     return {platform::MLModel(folder / "Segmentation.mlmodelc"),
-            makeModel({{"waveform", {3, 160'000}}, {"mask", {3, frames}}}, {{"embedding", {1, 256}}},
+            makeModel({{"waveform", {{3, 160'000}}}, {"mask", {{3, frames}}}}, {{"embedding", {{1, 256}}}},
                       [=](const platform::MLFeatureProvider& input) {
                           const auto features = fbank.prediction(platform::MLDictionaryFeatureProvider(
                               {{"audio", firstRow(*input.multiArray("waveform"), {1, 1, 160'000})}}));

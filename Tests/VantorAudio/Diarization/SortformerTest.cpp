@@ -254,7 +254,7 @@ TEST(OfflineSortformerDiarizer, JoinsWindows) {
     OfflineSortformerDiarizer diarizer;
     EXPECT_THROW(diarizer.processComplete(std::vector<float>(1)), SortformerError);
     diarizer.initialize(OfflineSortformerModels(
-        makeModel({{"mel", {1, 128, 3072}}, {"mel_length", {1}}}, {{"speaker_preds", {1, 384, 4}}},
+        makeModel({{"mel", {{1, 128, 3072}}}, {"mel_length", {{1}}}}, {{"speaker_preds", {{1, 384, 4}}}},
                   [&](const platform::MLFeatureProvider& input) -> Outputs {
                       lengths.push_back(input.multiArray("mel_length")->toInts()[0]);
                       const MLMultiArray predictions = zeros({1, 384, 4});

@@ -31,9 +31,9 @@ RnntDecoder decoderOf(ScriptedTransducer& networks, bool isFused) {
             const auto choice = pair.joint.prediction(
                 platform::MLDictionaryFeatureProvider({{"encoder_step", *input.multiArray("encoder_step")},
                                                        {"decoder_step", *heard->multiArray("decoder")}}));
-            return ScriptedTransducer::features({{"token_id", *choice->multiArray("token_id")},
-                                                 {"h_out", *heard->multiArray("h_out")},
-                                                 {"c_out", *heard->multiArray("c_out")}});
+            return scripted::features({{"token_id", *choice->multiArray("token_id")},
+                                       {"h_out", *heard->multiArray("h_out")},
+                                       {"c_out", *heard->multiArray("c_out")}});
         });
     return {std::move(pair), settings};
 }
@@ -73,7 +73,7 @@ TEST(RnntDecoder, CarriesItsStateFromTokenToToken) {
 TEST(RnntDecoder, NamesWhatANetworkLacks) {
     ScriptedTransducer networks;
     RnntDecoder::Networks pair{networks.decoder(), {{}, [](const auto&, const auto*, const auto&) {
-                                                        return ScriptedTransducer::features({});
+                                                        return scripted::features({});
                                                     }}};
     const auto frames = ScriptedTransducer::frames(1);
     const auto failure = [&](const RnntDecoder::Settings& wanted) -> std::string {

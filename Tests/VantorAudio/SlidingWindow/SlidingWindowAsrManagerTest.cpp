@@ -41,18 +41,17 @@ struct SilentNetworks {
         return {.encoder = platform::MLModel(
                     {},
                     [](const auto&, const auto*, const auto&) {
-                        return ScriptedTransducer::features(
-                            {{"encoder", ScriptedTransducer::frames(188)},
-                             {"encoder_length", ScriptedTransducer::Array::ofInts({1}, {188})}});
+                        return scripted::features({{"encoder", ScriptedTransducer::frames(188)},
+                                                   {"encoder_length", scripted::Array::ofInts({1}, {188})}});
                     }),
-                .preprocessor = platform::MLModel(
-                    {},
-                    [this](const auto&, const auto*, const auto&) {
-                        onWindow();
-                        return ScriptedTransducer::features(
-                            {{"mel", ScriptedTransducer::Array({1, 128, 1501}, ScriptedTransducer::float32)},
-                             {"mel_length", ScriptedTransducer::Array::ofInts({1}, {1501})}});
-                    }),
+                .preprocessor =
+                    platform::MLModel({},
+                                      [this](const auto&, const auto*, const auto&) {
+                                          onWindow();
+                                          return scripted::features(
+                                              {{"mel", scripted::Array({1, 128, 1501}, scripted::float32)},
+                                               {"mel_length", scripted::Array::ofInts({1}, {1501})}});
+                                      }),
                 .decoder = transducer.decoder(),
                 .joint = transducer.joint(),
                 .vocabulary = {{5, "▁yes"}, {6, "▁no"}},

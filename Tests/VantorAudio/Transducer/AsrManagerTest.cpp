@@ -36,22 +36,19 @@ protected:
                                       int(std::count_if(samples, samples + signal.count(),
                                                         [](float sample) { return sample != 0; }))});
                     onPass();
-                    return ScriptedTransducer::features(
-                        {{"mel", Array({1, 128, 1501}, ScriptedTransducer::float32)},
-                         {"mel_length", number(length / 160 + 1)}});
+                    return scripted::features({{"mel", Array({1, 128, 1501}, scripted::float32)},
+                                               {"mel_length", number(length / 160 + 1)}});
                 }};
     }
     platform::MLModel encoder(int melFrames) {
-        return {ScriptedTransducer::describe({{"mel", {1, 128, melFrames}, ScriptedTransducer::float32},
-                                              {"mel_length", {1}, ScriptedTransducer::int32}},
-                                             {}),
-                [this](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-                    passes.back().melLength = int((*input.multiArray("mel_length"))[0]);
-                    passes.back().melFrames = int(input.multiArray("mel")->shape()[2]);
-                    return ScriptedTransducer::features(
-                        {{"encoder", ScriptedTransducer::frames(188)},
-                         {"encoder_length", number((passes.back().melLength + 7) / 8)}});
-                }};
+        return {
+            scripted::description({{"mel", {{1, 128, melFrames}}}, {"mel_length", {{1}, scripted::int32}}}),
+            [this](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                passes.back().melLength = int((*input.multiArray("mel_length"))[0]);
+                passes.back().melFrames = int(input.multiArray("mel")->shape()[2]);
+                return scripted::features({{"encoder", ScriptedTransducer::frames(188)},
+                                           {"encoder_length", number((passes.back().melLength + 7) / 8)}});
+            }};
     }
     AsrModels models(AsrModelVersion version) {
         networks.blankId = versionInfo(version).blankId;
@@ -172,8 +169,7 @@ TEST_F(AsrManagerTest, TakesTheShortestEncoderThatFits) {
 
 TEST_F(AsrManagerTest, AnEncoderThatAsksForMoreIsRefused) {
     AsrModels set = models(AsrModelVersion::v2);
-    set.encoder = platform::MLModel(
-        ScriptedTransducer::describe({{"speaker", {1}, ScriptedTransducer::float32}}, {}), {});
+    set.encoder = platform::MLModel(scripted::description({{"speaker", {{1}}}}), {});
     TdtDecoderState state(2);
     try {
         AsrManager({}, set).transcribe(noise(5000), state);
@@ -190,11 +186,10 @@ TEST_F(AsrManagerTest, ThePreprocessorMayHoldTheEncoder) {
     networks.width = 512;
     AsrModels set = models(AsrModelVersion::tdtCtc110m);
     set.encoder.reset();
-    set.preprocessor = {
-        {}, [](const auto&, const auto*, const auto&) {
-            return ScriptedTransducer::features(
-                {{"encoder", ScriptedTransducer::frames(188, 512)}, {"encoder_length", number(4)}});
-        }};
+    set.preprocessor = {{}, [](const auto&, const auto*, const auto&) {
+                            return scripted::features({{"encoder", ScriptedTransducer::frames(188, 512)},
+                                                       {"encoder_length", number(4)}});
+                        }};
     const AsrManager recognizer({}, set);
     EXPECT_TRUE(recognizer.isAvailable());
     TdtDecoderState state(recognizer.decoderLayerCount());

@@ -43,17 +43,17 @@ struct Reader {
 
     AsrModels models(AsrModelVersion version) {
         const int blankId = versionInfo(version).blankId;
-        const auto empty = ScriptedTransducer::features({});
+        const auto empty = scripted::features({});
         AsrModels models{
             .encoder = encoder(),
             .preprocessor = {{}, [=](const auto&, const auto*, const auto&) { return empty; }},
             .decoder = {{},
                         [](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-                            const Array projection({1, 640, 1}, ScriptedTransducer::float32);
+                            const Array projection({1, 640, 1}, scripted::float32);
                             projection.set(0, (*input.multiArray("targets"))[0]);
-                            return ScriptedTransducer::features({{"decoder", projection},
-                                                                 {"h_out", *input.multiArray("h_in")},
-                                                                 {"c_out", *input.multiArray("c_in")}});
+                            return scripted::features({{"decoder", projection},
+                                                       {"h_out", *input.multiArray("h_in")},
+                                                       {"c_out", *input.multiArray("c_in")}});
                         }},
             .joint = {{},
                       [blankId](const platform::MLFeatureProvider& input, const auto*, const auto&) {
@@ -63,7 +63,7 @@ struct Reader {
                           const int ahead = (word - said + 2 * lastWord) % lastWord;
                           const bool isNew =
                               word != 0 && (said == blankId || (ahead > 0 && ahead < lastWord / 2));
-                          return ScriptedTransducer::features(
+                          return scripted::features(
                               {{"token_id", Array::ofInts({1, 1, 1}, {isNew ? word : blankId})},
                                {"token_prob", Array::ofFloats({1, 1, 1}, {0.9f})},
                                {"duration", Array::ofInts({1, 1, 1}, {1})}});
@@ -75,18 +75,17 @@ struct Reader {
         return models;
     }
     platform::MLModel encoder() {
-        return {ScriptedTransducer::describe({{"audio_signal", {1, 240'000}, ScriptedTransducer::float32},
-                                              {"audio_length", {1}, ScriptedTransducer::int32}},
-                                             {}),
+        return {scripted::description(
+                    {{"audio_signal", {{1, 240'000}}}, {"audio_length", {{1}, scripted::int32}}}),
                 [this](const platform::MLFeatureProvider& input, const auto*, const auto&) {
                     ++windows;
                     onWindow();
                     const Array signal = *input.multiArray("audio_signal");
                     const int count = (int((*input.multiArray("audio_length"))[0]) + frame - 1) / frame;
-                    const Array frames({1, 1024, 188}, ScriptedTransducer::float32);
+                    const Array frames({1, 1024, 188}, scripted::float32);
                     for (int i = count > 150 ? awakeFrom : 0; i < std::min(count, tiredAfter); ++i)
                         frames.set({0, 0, i}, std::round(signal[i * frame + 9] / level));
-                    return ScriptedTransducer::features(
+                    return scripted::features(
                         {{"encoder", frames}, {"encoder_length", Array::ofInts({1}, {count})}});
                 }};
     }

@@ -209,15 +209,14 @@ TEST_F(TdtDecoderTest, TakesProjectionsOfEitherLayout) {
 
 TEST_F(TdtDecoderTest, RefusesAJointNetworkOfAnotherKind) {
     const auto decodeWith = [&](const char* missing, std::int64_t count) {
-        const platform::MLModel joint(
-            ScriptedTransducer::describe({}, {}), [=](const auto&, const auto*, const auto&) {
-                std::map<std::string, platform::MLFeatureValue> output{
-                    {"token_id", ScriptedTransducer::Array({1}, ScriptedTransducer::int32)},
-                    {"token_prob", ScriptedTransducer::Array({count}, ScriptedTransducer::float32)},
-                    {"duration", ScriptedTransducer::Array({1}, ScriptedTransducer::int32)}};
-                output.erase(missing);
-                return ScriptedTransducer::features(std::move(output));
-            });
+        const platform::MLModel joint({}, [=](const auto&, const auto*, const auto&) {
+            std::map<std::string, platform::MLFeatureValue> output{
+                {"token_id", scripted::Array({1}, scripted::int32)},
+                {"token_prob", scripted::Array({count}, scripted::float32)},
+                {"duration", scripted::Array({1}, scripted::int32)}};
+            output.erase(missing);
+            return scripted::features(std::move(output));
+        });
         return failure([&] {
             TdtDecoderV3(config, networks.decoder(), joint)
                 .decodeWithTimings({ScriptedTransducer::frames(5), 5, 5}, {}, state, nullptr, {});

@@ -109,21 +109,21 @@ TEST(ARPALanguageModel, ReadsWhatItCan) {
 class CtcKeywordSpotterTest : public testing::Test {
 protected:
     std::vector<int> lengths;
-    Array heads{{1, 188, 3}, ScriptedTransducer::float32};
+    Array heads{{1, 188, 3}, scripted::float32};
     std::string headName = "ctc_head_raw_output", melName = "melspectrogram_features";
 
     CtcModels models() {
-        return {.melSpectrogram = {{},
-                                   [this](const auto& input, const auto*, const auto&) {
-                                       EXPECT_EQ(input.multiArray("audio")->count(), 240'000);
-                                       EXPECT_EQ((*input.multiArray("audio"))[0], 0);
-                                       lengths.push_back(int((*input.multiArray("audio_length"))[0]));
-                                       return ScriptedTransducer::features(
-                                           {{melName, Array({1, 80, 1501}, ScriptedTransducer::float32)}});
-                                   }},
+        return {.melSpectrogram =
+                    {{},
+                     [this](const auto& input, const auto*, const auto&) {
+                         EXPECT_EQ(input.multiArray("audio")->count(), 240'000);
+                         EXPECT_EQ((*input.multiArray("audio"))[0], 0);
+                         lengths.push_back(int((*input.multiArray("audio_length"))[0]));
+                         return scripted::features({{melName, Array({1, 80, 1501}, scripted::float32)}});
+                     }},
                 .encoder = {{}, [this](const auto& input, const auto*, const auto&) {
                                 EXPECT_EQ((*input.multiArray("mel_length"))[0], 1501);
-                                return ScriptedTransducer::features({{headName, heads}});
+                                return scripted::features({{headName, heads}});
                             }}};
     }
     CtcKeywordSpotter::SpotKeywordsResult spot(std::size_t samples, CustomVocabularyContext vocabulary = {}) {

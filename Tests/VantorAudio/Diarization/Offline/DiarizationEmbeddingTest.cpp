@@ -36,14 +36,14 @@ struct ScriptedNetworks {
     }
 
     OfflineEmbeddingExtractor extractor(bool withProjection = true) {
-        auto fbank = makeModel({{"audio", {1, 1, windowSamples}}}, {{"fbank_features", {}}},
+        auto fbank = makeModel({{"audio", {{1, 1, windowSamples}}}}, {{"fbank_features", {}}},
                                [this](const platform::MLFeatureProvider& input) -> Outputs {
                                    const auto audio = *input.multiArray("audio");
                                    sounds.push_back(audio.toFloats());
                                    return {{"fbank_features", audio.copy()}};
                                });
         auto embedding =
-            makeModel({{"fbank_features", {}}, {"weights", {1, weightFrames}}}, {{"embedding", {}}},
+            makeModel({{"fbank_features", {}}, {"weights", {{1, weightFrames}}}}, {{"embedding", {}}},
                       [this](const platform::MLFeatureProvider& input) -> Outputs {
                           const auto output = zeros({1, 256});
                           const auto weights = input.multiArray("weights")->toFloats();
@@ -188,7 +188,7 @@ TEST(OfflineEmbeddingExtractor, ProjectsInBatchesAndDropsWindowsPastTheEnd) {
 }
 
 TEST(OfflineEmbeddingExtractor, ModelsWithoutTheNeededNamesAreRefused) {
-    const auto model = makeModel({{"sound", {1, 1, 1000}}}, {}, [](const auto&) -> Outputs { return {}; });
+    const auto model = makeModel({{"sound", {{1, 1, 1000}}}}, {}, [](const auto&) -> Outputs { return {}; });
     EXPECT_THROW(OfflineEmbeddingExtractor(model, model, std::nullopt, {}), OfflineDiarizationError);
 }
 

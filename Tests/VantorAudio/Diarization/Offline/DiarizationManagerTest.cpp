@@ -52,11 +52,11 @@ struct DigitNetworks {
                     output.set({window, frame, std::int64_t(audio[{window, 0, frame * rate / 10}])}, 9);
             return {{"segments", output}};
         });
-        auto fbank = makeModel({{"audio", {1, 1, rate}}}, {{"fbank_features", {}}},
+        auto fbank = makeModel({{"audio", {{1, 1, rate}}}}, {{"fbank_features", {}}},
                                [](const platform::MLFeatureProvider& input) -> Outputs {
                                    return {{"fbank_features", *input.multiArray("audio")}};
                                });
-        auto embedding = makeModel({{"fbank_features", {}}, {"weights", {1, 10}}}, {{"embedding", {}}},
+        auto embedding = makeModel({{"fbank_features", {}}, {"weights", {{1, 10}}}}, {{"embedding", {}}},
                                    [this](const platform::MLFeatureProvider& input) -> Outputs {
                                        beforeEmbedding();
                                        const auto output = zeros({1, 256});

@@ -1,13 +1,11 @@
 #pragma once
 
-#include "Platform/Models/MLModel.h"
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 
 #include <algorithm>
 #include <functional>
-#include <map>
 #include <numeric>
-#include <string>
 
 /// Networks written as functions, and a recording that shows where each of its samples goes.
 namespace diarizationModels {
@@ -28,27 +26,17 @@ private:
 };
 
 using platform::MLMultiArray;
-using Outputs = std::map<std::string, platform::MLFeatureValue>;
-using Shapes = std::map<std::string, MLMultiArray::Shape>;
+using Outputs = scripted::Answer;
+using scripted::Ports;
 
-inline MLMultiArray zeros(MLMultiArray::Shape shape) {
-    return {std::move(shape), platform::MLMultiArrayDataType::float32};
-}
+inline MLMultiArray zeros(MLMultiArray::Shape shape) { return {std::move(shape), scripted::float32}; }
 
-inline std::map<std::string, platform::MLFeatureDescription> described(const Shapes& shapes) {
-    std::map<std::string, platform::MLFeatureDescription> descriptions;
-    for (const auto& [name, shape] : shapes)
-        descriptions[name].multiArrayConstraint = platform::MLMultiArrayConstraint{shape};
-    return descriptions;
-}
-
-inline platform::MLModel makeModel(const Shapes& inputs, const Shapes& outputs,
+/// One that takes whatever it is given.
+inline platform::MLModel makeModel(const Ports& inputs, const Ports& outputs,
                                    std::function<Outputs(const platform::MLFeatureProvider&)> function) {
-    platform::MLModelDescription description;
-    description.inputDescriptionsByName = described(inputs);
-    description.outputDescriptionsByName = described(outputs);
-    return {description, [function](const platform::MLFeatureProvider& input, const auto*, const auto&) {
-                return std::make_shared<platform::MLDictionaryFeatureProvider>(function(input));
+    return {scripted::description(inputs, outputs),
+            [function](const platform::MLFeatureProvider& input, const auto*, const auto&) {
+                return scripted::features(function(input));
             }};
 }
 

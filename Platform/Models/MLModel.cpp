@@ -2,6 +2,7 @@
 
 #include "Platform/Models/ModelBody.h"
 #include "Platform/Models/Network/Network.h"
+#include "Platform/System/Files.h"
 
 #include <utility>
 
@@ -63,6 +64,15 @@ MLModel::MLModel(MLModelDescription description, Function function)
 
 void MLModel::compileModel(const std::filesystem::path& package, const std::filesystem::path& folder) {
     network::compile(package, folder);
+}
+
+std::optional<std::filesystem::path> MLModel::find(const std::filesystem::path& model) {
+    std::filesystem::path name = files::withoutSlash(model);
+    const auto given = name.extension();
+    if (given == ".mlmodelc" || given == ".mlpackage") name.replace_extension();
+    for (const char* ending : {".mlmodelc", ".mlpackage"})
+        if (auto file = name; files::exists(file += ending)) return file;
+    return std::nullopt;
 }
 
 std::vector<std::string> MLModel::functionNames(const std::filesystem::path& location) {

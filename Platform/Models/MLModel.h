@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -48,6 +49,10 @@ public:
     /// A model that looks like `description` and computes with `function`: engines are tested with it without
     /// weights. `function` is called from every predicting thread; its exceptions reach the caller.
     MLModel(MLModelDescription description, Function function);
+
+    /// Where the model "<folder>/<name>" lies: "<name>.mlmodelc", else "<name>.mlpackage". The name may have
+    /// either ending. Nothing when neither is there.
+    static std::optional<std::filesystem::path> find(const std::filesystem::path& model);
 
     /// Writes the compiled form of a package to `folder`, for callers that keep it: "<name>.mlmodelc" beside
     /// the package, usually. It appears whole, in one step, in the place of whatever stands there; a failure

@@ -423,6 +423,8 @@ std::string expandingTilde(std::string_view path) {
     return std::string(path);
 }
 
+Path withoutSlash(const Path& path) { return path.has_filename() ? path : path.parent_path(); }
+
 std::optional<Path> joinedSafely(const Path& folder, std::string_view child) {
     if (child.find('\0') != child.npos) return std::nullopt;
     for (std::string_view rest = child;;) {

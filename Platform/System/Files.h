@@ -91,6 +91,8 @@ std::string expandingTilde(std::string_view path);
 /// `child` joined to `folder` if it is relative, not empty and has no empty, "." or ".." component and no
 /// NUL. Names from the network go through here before any file action.
 std::optional<Path> joinedSafely(const Path& folder, std::string_view child);
+/// "folder/" is "folder": only so does a path have a last name, an ending and the right parent.
+Path withoutSlash(const Path& path);
 
 } // namespace files
 

@@ -48,11 +48,9 @@ std::optional<std::int64_t> dimension(const std::optional<Shape>& shape, int pos
 
 Path detectModelURL(const Path& folder, const std::string& name, bool recursive) {
     const Path compiled = folder / (name + ".mlmodelc");
-    if (files::exists(compiled)) return compiled;
-    if (!recursive) {
-        const Path package = folder / (name + ".mlpackage") / modelInPackage;
-        return files::exists(package) ? package : compiled;
-    }
+    const auto file = MLModel::find(compiled);
+    if (file == compiled) return compiled;
+    if (!recursive) return file ? *file / modelInPackage : compiled;
     Path found = compiled;
     try {
         files::walk(folder, [&](const Path& path, const files::Info&) {

@@ -33,10 +33,10 @@ void requireCoreML(const LFM3AudioOptions& options) {
 MLModel loadModel(const std::string& package, const Path& folder, const std::string& function,
                   MLComputeUnits units) {
     const std::string name = names::compiledModelFile(package);
-    const auto compiled = files::joinedSafely(folder, name);
-    if (!compiled) throw LFM3AudioError::invalidModel("package " + package);
-    for (const Path& file : {*compiled, Path(*compiled).replace_extension("mlpackage")})
-        if (files::exists(file)) return MLModel(file, {.computeUnits = units, .functionName = function});
+    const auto model = files::joinedSafely(folder, name);
+    if (!model) throw LFM3AudioError::invalidModel("package " + package);
+    if (const auto file = MLModel::find(*model))
+        return MLModel(*file, {.computeUnits = units, .functionName = function});
     throw LFM3AudioError::modelNotFound(name);
 }
 

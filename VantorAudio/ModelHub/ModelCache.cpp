@@ -230,7 +230,7 @@ void prepareForDownload(const Path& folder, const std::string& revision) {
 
 void discard(const Path& path) {
     // A folder that is removed entry by entry looks whole until the last one goes.
-    const Path named = path.has_filename() ? path : path.parent_path();
+    const Path named = files::withoutSlash(path);
     const Path trash = besides(named, ".discarded.mlmodelc");
     files::remove(trash); // of a program that ended in the middle
     if (!files::isFolder(named) || files::linkInfo(named)->isLink) {

@@ -280,8 +280,7 @@ Path ensureFiles(const Request& request, const Names& names) {
 }
 
 std::optional<Path> rootOf(Repo repo, const Path& folder) {
-    const Path given = folder.has_filename() ? folder : folder.parent_path(),
-               name = repoInfo(repo).folderName;
+    const Path given = files::withoutSlash(folder), name = repoInfo(repo).folderName;
     Path root = given;
     for (auto part = name.begin(); part != name.end(); ++part) root = root.parent_path();
     return root / name == given ? std::optional(root) : std::nullopt;

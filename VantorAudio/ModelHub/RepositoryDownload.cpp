@@ -47,7 +47,7 @@ void report(const Request& request, double fraction, const DownloadPhase& phase)
 /// The models root that all releases of a repository share.
 Path usualRoot(const Request& request) {
     const Path& given = request.directory;
-    const Path above = (given.has_filename() ? given : given.parent_path()).parent_path();
+    const Path above = files::withoutSlash(given).parent_path();
     return above.filename() == releasesFolder ? above.parent_path() : given;
 }
 

@@ -48,9 +48,7 @@ std::string compiledName(NemotronNetwork network) { return std::string(stem(netw
 std::string packageName(NemotronNetwork network) { return std::string(stem(network)) + ".mlpackage"; }
 
 std::optional<Path> find(const Path& folder, NemotronNetwork network) {
-    for (const std::string& name : {compiledName(network), packageName(network)})
-        if (files::exists(folder / name)) return folder / name;
-    return std::nullopt;
+    return platform::MLModel::find(folder / stem(network));
 }
 
 Path locateModelBundle(const Path& folder, NemotronNetwork network, const AppLogger& logger) {

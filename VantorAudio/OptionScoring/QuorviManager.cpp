@@ -131,7 +131,7 @@ QuorviManager QuorviManager::load(const std::optional<platform::Path>& cacheDire
 }
 
 QuorviManager QuorviManager::loadLocal(const platform::Path& file, platform::MLComputeUnits computeUnits) {
-    const platform::Path ending = (file.has_filename() ? file : file.parent_path()).extension();
+    const platform::Path ending = platform::files::withoutSlash(file).extension();
     if (ending != ".mlpackage" && ending != ".mlmodelc")
         throw QuorviError::invalidModel("Expected a .mlpackage or .mlmodelc URL");
     return QuorviManager(platform::MLModel(file, {computeUnits}));

@@ -26,11 +26,9 @@ bool ModelFamily::modelsExist(const platform::Path& folder) const {
 
 platform::MLModel ModelFamily::loadModel(const platform::Path& folder, const std::string& modelName,
                                          platform::MLComputeUnits computeUnits) const {
-    const std::string bareName = platform::Path(modelName).stem().string();
-    for (const char* ending : {".mlmodelc", ".mlpackage"})
-        if (const platform::Path file = folder / (bareName + ending); platform::files::exists(file))
-            return platform::MLModel(file, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
-    throw ASRError::processingFailed(name + " model not found: " + bareName);
+    if (const auto file = platform::MLModel::find(folder / modelName))
+        return platform::MLModel(*file, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
+    throw ASRError::processingFailed(name + " model not found: " + platform::Path(modelName).stem().string());
 }
 
 TokenPieces ModelFamily::loadVocabulary(const platform::Path& folder) {

@@ -24,11 +24,8 @@ namespace {
 
 platform::MLModel loadModel(const Path& folder, const char* name,
                             const platform::MLModelConfiguration& configuration) {
-    const Path compiled = folder / name;
-    Path package = compiled;
-    package.replace_extension("mlpackage");
-    for (const Path& file : {compiled, package})
-        if (files::exists(file)) return platform::MLModel(file, configuration);
+    if (const auto file = platform::MLModel::find(folder / name))
+        return platform::MLModel(*file, configuration);
     throw ASRError::processingFailed(std::string("Nemotron 3.5 Transcribe Lite model not found: ") + name);
 }
 

@@ -90,7 +90,7 @@ AsrModels assemble(const AsrModels::Options& options, const std::function<MLMode
 ModelHub::Request requestFor(const AsrModels::Options& options, const std::optional<Path>& folder) {
     ModelHub::Request request{.repo = versionInfo(options.version).repo,
                               .progressHandler = options.progressHandler};
-    if (folder) request.directory = (folder->has_filename() ? *folder : folder->parent_path()).parent_path();
+    if (folder) request.directory = platform::files::withoutSlash(*folder).parent_path();
     if (options.version == AsrModelVersion::v3) request.variant = names::rawValue(options.encoderPrecision);
     return request;
 }

@@ -73,7 +73,7 @@ CtcModels open(const Path& folder, CtcModelVariant variant, const Report& report
 ModelHub::Request requestFor(CtcModelVariant variant, const std::optional<Path>& folder,
                              const ProgressHandler& progressHandler) {
     ModelHub::Request request{.repo = variantInfo(variant).repo, .progressHandler = progressHandler};
-    if (folder) request.directory = (folder->has_filename() ? *folder : folder->parent_path()).parent_path();
+    if (folder) request.directory = platform::files::withoutSlash(*folder).parent_path();
     return request;
 }
 

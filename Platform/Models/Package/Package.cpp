@@ -112,7 +112,7 @@ CompiledTexts compile(const Path& modelFile) {
 }
 
 void compileToFolder(const Path& package, const Path& target) {
-    const Path folder = target.has_filename() ? target : target.parent_path(); // without a slash at the end
+    const Path folder = files::withoutSlash(target);
     const auto model = packagedModel(package);
     if (!model) throw MLModelError(Reason::missing, "There is no package at \"" + package.string() + "\".");
     const CompiledTexts texts = compile(*model);

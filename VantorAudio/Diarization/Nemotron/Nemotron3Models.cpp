@@ -114,13 +114,12 @@ Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path&
 Nemotron3Models Nemotron3Models::load(const Nemotron3Config& config, const Path& model, const Path& sideFiles,
                                       platform::MLComputeUnits computeUnits) {
     const double start = steadySeconds();
-    Path location = model;
-    if (!files::exists(location)) location.replace_extension(".mlpackage");
-    if (!files::exists(location))
+    const auto location = platform::MLModel::find(model);
+    if (!location)
         throw Nemotron3Error(Case::modelLoadFailed,
                              fmt::format("Neither {} nor its .mlpackage found at {}", config.modelFileName,
                                          model.parent_path().string()));
-    platform::MLModel network(location, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
+    platform::MLModel network(*location, MLModelConfigurationUtils::defaultConfiguration(computeUnits));
     std::vector<float> silence = readFloats(sideFiles / names::silenceEmbeddingFile), projection;
     if (silence.empty())
         throw Nemotron3Error(

@@ -58,14 +58,12 @@ VocabularyRescorer::Reading VocabularyRescorer::read(const std::string& phrase, 
             spotter_.ctcWordSpotConstrained(logProbs, tokens, wholeFrames(startTime / frameDuration) - margin,
                                             wholeFrames(endTime / frameDuration) + margin);
         best.score = std::max(best.score, match.score);
-        best.shortfall = std::min(best.shortfall, shortfall(match, tokens, logProbs));
+        const float missing = shortfall(match, tokens, logProbs);
+        if (!(missing < best.shortfall)) continue;
+        best.shortfall = missing;
+        best.frames = {match.startFrame, match.endFrame};
     }
     return best;
-}
-
-bool VocabularyRescorer::isHeard(const Rescoring::TimedWord& word, const Comparison& comparison) const {
-    constexpr float most = 0.1f; // the model may split the word otherwise
-    return read(word.word, word.startTime, word.endTime, comparison).shortfall <= most;
 }
 
 CTCMatchResult VocabularyRescorer::evaluateCTCMatch(const CTCMatchCandidate& candidate,

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <limits>
+#include <map>
 #include <set>
 #include <string>
 #include <utility>
@@ -11,15 +13,17 @@ namespace vantor::Rescoring {
 
 namespace {
 
-/// The first run of doubtful words that touch a stretch of time, or else the word that is nearest to its
-/// middle, if it is doubtful.
-IndexRange wordsAt(std::span<const TimedWord> words, const std::vector<bool>& isDoubtful, double start,
-                   double end) {
+/// The first run of words that a term touches and can replace, or else the word that is nearest to its
+/// middle, if it can replace that.
+IndexRange wordsAt(std::span<const TimedWord> words, const std::vector<float>& requiredScores,
+                   const CtcKeywordSpotter::KeywordDetection& term) {
     constexpr double fallbackRadius = 0.5; // seconds
+    const double start = term.startTime, end = term.endTime;
+    const auto canReplace = [&](int index) { return term.score >= requiredScores[std::size_t(index)]; };
     if (words.empty() || !(start < end)) return {};
     IndexRange run;
     for (int i = 0; i < int(words.size()) && words[std::size_t(i)].startTime <= end; ++i) {
-        if (words[std::size_t(i)].endTime < start || !isDoubtful[std::size_t(i)]) continue;
+        if (words[std::size_t(i)].endTime < start || !canReplace(i)) continue;
         if (run.isEmpty()) run = {i, i};
         if (run.end == i) ++run.end;
     }
@@ -29,9 +33,28 @@ IndexRange wordsAt(std::span<const TimedWord> words, const std::vector<bool>& is
     };
     const auto nearest = std::ranges::min_element(words, {}, distance);
     const int index = int(nearest - words.begin());
-    return distance(*nearest) <= fallbackRadius && isDoubtful[std::size_t(index)]
-               ? IndexRange{index, index + 1}
-               : IndexRange{};
+    return distance(*nearest) <= fallbackRadius && canReplace(index) ? IndexRange{index, index + 1}
+                                                                     : IndexRange{};
+}
+
+/// For each word, how well a term must be heard to take its place. What the CTC model reads, too, is right,
+/// but two words can't be the same sound: "two two" may be "two twelve".
+std::vector<float> requiredScores(std::span<const TimedWord> words, const VocabularyRescorer& rescorer,
+                                  const VocabularyRescorer::Comparison& comparison) {
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    constexpr float tolerance = 0.1f; // the model may split the word otherwise
+    std::vector<VocabularyRescorer::Reading> readings;
+    std::map<IndexRange, int> wordsThere;
+    for (const TimedWord& word : words) {
+        readings.push_back(rescorer.read(word.word, word.startTime, word.endTime, comparison));
+        if (readings.back().shortfall <= tolerance) ++wordsThere[readings.back().frames];
+    }
+    std::vector<float> scores;
+    for (const auto& [score, shortfall, frames] : readings)
+        scores.push_back(!(shortfall <= tolerance) ? -infinity
+                         : wordsThere[frames] > 1  ? score - tolerance
+                                                   : infinity);
+    return scores;
 }
 
 } // namespace
@@ -44,12 +67,11 @@ std::vector<HeardTerm> termsHeardInPlaceOfWords(std::span<const TimedWord> words
         comparison.logProbs, comparison.frameDuration, rescorer.vocabulary(), minScore);
     if (detections.empty()) return {};
     std::ranges::stable_sort(detections, std::greater(), &CtcKeywordSpotter::KeywordDetection::score);
-    std::vector<bool> isDoubtful;
-    for (const TimedWord& word : words) isDoubtful.push_back(!rescorer.isHeard(word, comparison));
+    const std::vector<float> required = requiredScores(words, rescorer, comparison);
     std::vector<HeardTerm> heard;
     std::set<std::pair<std::string, IndexRange>> seen;
     for (const auto& detection : detections) {
-        const IndexRange span = wordsAt(words, isDoubtful, detection.startTime, detection.endTime);
+        const IndexRange span = wordsAt(words, required, detection);
         if (!span.isEmpty() && seen.emplace(detection.term->textLowercased, span).second)
             heard.push_back({detection.term, span});
     }

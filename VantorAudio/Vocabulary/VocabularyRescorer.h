@@ -83,8 +83,15 @@ public:
         return vocabularyNormalizedSet_.contains(normalized);
     }
 
-    /// Whether the CTC model reads a word where the recogniser has written it: then it is right.
-    bool isHeard(const Rescoring::TimedWord& word, const Comparison& comparison) const;
+    /// How well the CTC model hears words around their place: a token's mean, and how far that is below what
+    /// the model itself reads in the same frames.
+    struct Reading {
+        float score = -std::numeric_limits<float>::infinity();
+        float shortfall = std::numeric_limits<float>::infinity();
+        IndexRange frames;
+    };
+    Reading read(const std::string& phrase, double startTime, double endTime,
+                 const Comparison& comparison) const;
     /// See CtcTokenizer.
     const std::string& spokenForm(const CustomVocabularyTerm& term) const {
         return ctcTokenizer_.spokenForm(term);
@@ -108,15 +115,6 @@ public:
 private:
     VocabularyRescorer(CtcKeywordSpotter spotter, CustomVocabularyContext vocabulary, const Config& config,
                        CtcTokenizer tokenizer, Search search);
-
-    /// How well the CTC model hears words around their place: a token's mean, and how far that is below what
-    /// the model itself reads there.
-    struct Reading {
-        float score = -std::numeric_limits<float>::infinity();
-        float shortfall = std::numeric_limits<float>::infinity();
-    };
-    Reading read(const std::string& phrase, double startTime, double endTime,
-                 const Comparison& comparison) const;
 
     CtcKeywordSpotter spotter_;
     CustomVocabularyContext vocabulary_;

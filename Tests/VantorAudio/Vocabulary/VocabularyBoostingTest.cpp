@@ -142,6 +142,14 @@ TEST_F(VocabularyBoosting, MendsWhatLooksLikeNothingIfItIsHeard) {
     EXPECT_EQ(live, (RescoreOutput{"as it was", {}, false, {"Tuesday"}}));
 }
 
+TEST_F(VocabularyBoosting, AWordThatIsHeardOnceStandsForOneWordOnly) {
+    const std::vector<float> samples = recording("en-number.wav");
+    std::vector<TokenTiming> tokens = *hear(samples).tokenTimings;
+    tokens.at(4) = {"▁five", 0, tokens[4].startTime, tokens[5].startTime, 0.8f}; // "five twelve" was said
+    const VocabularyBoostingSession session(vocabularyOf({"twelve"}), ctcModels());
+    EXPECT_EQ(session.rescore("", tokens, samples)->text, "My number is five twelve ten two.");
+}
+
 TEST_F(VocabularyBoosting, HearsTermsInLongRecordingsAtTheirTime) {
     const std::vector<std::string> terms{"interview", "saturday", "eleven", "message"};
     const std::vector<float> samples = recording("en-long.flac");

@@ -143,9 +143,19 @@ bool filesMayBeAtFault(const std::exception& error) {
     return true;
 }
 
-/// After a load has failed with the files of that stamp: fetches others if the hub has any.
+/// Throws if the hub says nothing within `secondsForUpdates`.
+void requireAnswer(const Request& request) {
+    HFTreeLister::commitOf(repoInfo(request.repo).remotePath,
+                           RepositoryDownload::expectedRevision(request.repo), [](const std::string& url) {
+                               return platform::HttpClient::shared().send(
+                                   HFClient::request(url, secondsForUpdates));
+                           });
+}
+
+/// After a load has failed with the files of that stamp: fetches others if the hub has any. `hasOlder`:
+/// there is another release to go on with.
 void repair(const Request& request, const Names& names, const Path& folder, const std::string& stamp,
-            const char* error) {
+            const char* error, bool hasOlder) {
     if (offlineMode()) {
         logger().warning(fmt::format("Offline mode: load failed and re-download blocked. {}", error));
         return;
@@ -154,6 +164,7 @@ void repair(const Request& request, const Names& names, const Path& folder, cons
         if (ModelCache::stamp(folder, names) != stamp) return; // others have just repaired them
         RepositoryDownload::Published published;
         try {
+            if (hasOlder) requireAnswer(request);
             published = RepositoryDownload::published(request, names);
         } catch (const std::exception& failure) {
             if (RetryPolicy::isCancellation(failure)) throw;
@@ -191,7 +202,8 @@ void discardOlder(const Request& request, const Names& names, const Path& folder
         const auto folders = RepositoryDownload::foldersOf(request);
         const Path& usual = folders.back();
         const auto isOutdated = [&](const Path& other) {
-            return other != usual || ModelCache::release(other) != ModelCache::release(folder);
+            return other != usual || ModelCache::release(other) != ModelCache::release(folder) ||
+                   ModelCache::contents(other) != ModelCache::contents(folder);
         };
         auto older = std::ranges::find(folders, folder);
         if (older == folders.end() || std::none_of(++older, folders.end(), isOutdated)) return;
@@ -248,7 +260,8 @@ void loadAndRepair(Request request, const Names& names,
             if (attempt == 1) logger().warning(fmt::format("First load failed: {}", error.what()));
             failed.insert(stamp);
             try {
-                repair(request, names, folder, stamp, error.what());
+                repair(request, names, folder, stamp, error.what(),
+                       folderWith(request, names, failed).has_value());
             } catch (const std::exception& failure) {
                 failed.insert(ModelCache::stamp(folder, names));
                 if (RetryPolicy::isCancellation(failure) || !folderWith(request, names, failed)) throw;
@@ -301,12 +314,7 @@ void download(const Request& request, const Names& additionalModelNames) {
 
 Path update(const Request& request, const Names& names) {
     RepositoryDownload::requireNetwork(request);
-    const auto ask = [](const std::string& url) {
-        return platform::HttpClient::shared().send(HFClient::request(url, secondsForUpdates));
-    };
-    if (findFiles(request, names)) // throws if the hub has no answer
-        HFTreeLister::commitOf(repoInfo(request.repo).remotePath,
-                               RepositoryDownload::expectedRevision(request.repo), ask);
+    if (findFiles(request, names)) requireAnswer(request);
     Path folder;
     transfer(request, [&](const Request& reporting, const Lock& lock) {
         folder =

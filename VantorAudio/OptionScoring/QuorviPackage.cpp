@@ -45,7 +45,7 @@ QuorviPackage QuorviPackage::prepare(const Path& package) {
     const Path source = resolved(package);
     if (!hasLinks(source)) return {source, std::nullopt};
     platform::TemporaryFolder folder("quorvi");
-    const Path copy = folder.path() / (package / "").parent_path().filename();
+    const Path copy = folder.path() / files::withoutSlash(package).filename();
     copyResolvingLinks(source, copy, {});
     return {copy, std::move(folder)};
 }

@@ -12,7 +12,7 @@
 #include <thread>
 
 using namespace vantor;
-using Array = platform::MLMultiArray;
+using scripted::Array;
 using testing::ElementsAre;
 
 namespace {
@@ -35,12 +35,12 @@ StreamingEouModels eouModels(ScriptedLiveNetworks& networks, StreamingChunkSize 
              EXPECT_EQ(input.multiArray("pre_cache")->shape(), (Array::Shape{1, 128, shape.preCacheSize}));
              EXPECT_EQ((*input.multiArray("cache_last_channel"))[0], length[0]);
              EXPECT_EQ((*input.multiArray("cache_last_time"))[0], length[0]);
-             const Array channel({17, 1, 70, 512}, ScriptedLiveNetworks::float32);
-             const Array time({17, 1, 512, 8}, ScriptedLiveNetworks::float32);
+             const Array channel({17, 1, 70, 512}, scripted::float32);
+             const Array time({17, 1, 512, 8}, scripted::float32);
              channel.set(0, length[0] + 1);
              time.set(0, length[0] + 1);
              const int columns = int(shape.shiftSamples) / 160 / shape.validOutputLen;
-             return ScriptedTransducer::features(
+             return scripted::features(
                  {{"encoded_output", networks.frames(mel, 0, columns, shape.validOutputLen + 1, -8)},
                   {"new_cache_last_channel", channel},
                   {"new_cache_last_time", time},
@@ -61,13 +61,12 @@ StreamingNemotronModels nemotronModels(ScriptedLiveNetworks& networks,
                  EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, config.totalMelFrames}));
                  EXPECT_EQ((*input.multiArray("mel_length"))[0], config.totalMelFrames);
                  EXPECT_EQ((*input.multiArray("cache_channel"))[0], length[0] - 1);
-                 const Array channel(config.cacheChannelShape, ScriptedLiveNetworks::float32);
+                 const Array channel(config.cacheChannelShape, scripted::float32);
                  channel.set(0, length[0]);
-                 return ScriptedTransducer::features(
-                     {{"encoded", networks.frames(mel, int(config.preEncodeCache), 8,
-                                                  int(config.chunkMelFrames) / 8, -8)},
-                      {"cache_channel_out", channel},
-                      {"cache_len_out", Array::ofInts({1}, {int(length[0]) + 1})}});
+                 return scripted::features({{"encoded", networks.frames(mel, int(config.preEncodeCache), 8,
+                                                                        int(config.chunkMelFrames) / 8, -8)},
+                                            {"cache_channel_out", channel},
+                                            {"cache_len_out", Array::ofInts({1}, {int(length[0]) + 1})}});
              }},
             networks.decoder({.token = "token",
                               .tokenLength = "token_length",
@@ -88,7 +87,7 @@ UnifiedModels unifiedModels(ScriptedLiveNetworks& networks, std::int64_t windowS
                  const int length = int((*input.multiArray("mel_length"))[0]);
                  EXPECT_EQ(mel.shape(), (Array::Shape{1, 128, windowSamples / 160 + 1}));
                  EXPECT_FALSE(input.multiArray("prompt_id"));
-                 return ScriptedTransducer::features(
+                 return scripted::features(
                      {{"encoder", networks.frames(mel, 0, 8, int(windowSamples / 1280), 1)},
                       {"encoder_length", Array::ofInts({1}, {(length + 7) / 8})}});
              }},
@@ -298,7 +297,7 @@ TEST(StreamingNemotronAsrManager, TimesItsTokensAndShowsItsFrames) {
     EXPECT_THROW(recognizer.loadModels(nemotronModels(networks, config)), ASRError);
     StreamingNemotronModels dead = nemotronModels(networks, nemotronConfig());
     dead.encoder = {{}, [](const auto&, const auto*, const auto&) {
-                        return ScriptedTransducer::features({{"encoded", ScriptedTransducer::frames(1)}});
+                        return scripted::features({{"encoded", Array({1, 1024, 1}, scripted::float32)}});
                     }};
     try {
         recognizer.loadModels(dead);

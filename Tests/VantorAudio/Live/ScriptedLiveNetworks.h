@@ -1,9 +1,8 @@
 #pragma once
 
-#include "Tests/VantorAudio/Transducer/ScriptedTransducer.h"
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Recognition/RnntDecoder.h"
-
-#include <gtest/gtest.h>
+#include "VantorAudio/Recognition/Tokenizer.h"
 
 #include <algorithm>
 #include <random>
@@ -15,8 +14,7 @@
 /// right when they get back the state that they gave. Any of them may fail at any time.
 class ScriptedLiveNetworks {
 public:
-    using Array = platform::MLMultiArray;
-    static constexpr auto float32 = ScriptedTransducer::float32;
+    using Array = scripted::Array;
 
     double failureRate = 0;
     int encoderRuns = 0, failures = 0;
@@ -30,7 +28,7 @@ public:
     /// Frames of `columns` mel frames each, from the column `first` on: whether one is louder than
     /// `threshold`, and a number of their own.
     Array frames(const Array& mel, int first, int columns, int count, float threshold) {
-        Array frames({1, 2, count}, float32);
+        Array frames({1, 2, count}, scripted::float32);
         for (int t = 0; t < count; ++t) {
             float loudest = -100;
             for (int column = first + t * columns; column < first + (t + 1) * columns; ++column)
@@ -45,7 +43,7 @@ public:
     /// A network that gives scores has `tokens` of them.
     vantor::RnntDecoder::Networks decoder(const vantor::RnntDecoder::Names& names, int blankId,
                                           int tokens = 0) {
-        const auto features = ScriptedTransducer::features;
+        const auto features = scripted::features;
         return {
             {{},
              [this, names, features, blankId](const auto& input, const auto*, const auto&) {
@@ -55,7 +53,8 @@ public:
                  EXPECT_EQ((*input.multiArray(names.tokenLength))[0], 1);
                  EXPECT_EQ((*input.multiArray(names.token))[0], heard == 0 ? blankId : heard);
                  EXPECT_EQ(cell[0], -heard);
-                 Array step({1, 640, 1}, float32), nextHidden = hidden.copy(), nextCell = cell.copy();
+                 Array step({1, 640, 1}, scripted::float32);
+                 Array nextHidden = hidden.copy(), nextCell = cell.copy();
                  step.set(0, heard);
                  nextHidden.set(0, heard + 1);
                  nextCell.set(0, -heard - 1);
@@ -75,7 +74,7 @@ public:
                  if (tokens == 0)
                      return features({{names.choice, Array::ofInts({1}, {choice})},
                                       {"token_prob", Array::ofFloats({1}, {0.75f})}});
-                 Array scores({1, 1, 1, tokens}, float32);
+                 Array scores({1, 1, 1, tokens}, scripted::float32);
                  scores.set(choice, 3);
                  return features({{names.choice, scores}});
              }}};

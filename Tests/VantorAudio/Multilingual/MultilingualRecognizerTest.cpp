@@ -9,6 +9,7 @@
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ConstantNetwork.h"
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
 
@@ -25,6 +26,7 @@ namespace files = platform::files;
 using enum NemotronNetwork;
 using platform::MLFeatureProvider;
 using platform::MLMultiArray;
+using scripted::features;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using Manager = StreamingNemotronMultilingualAsrManager;
@@ -70,10 +72,6 @@ public:
     }
 
 private:
-    using Given = std::map<std::string, platform::MLFeatureValue>;
-    static platform::MLModel::Features features(Given values) {
-        return std::make_shared<platform::MLDictionaryFeatureProvider>(std::move(values));
-    }
     static MLMultiArray at(const MLFeatureProvider& input, const char* name, const Shape& shape) {
         const auto array = input.multiArray(name);
         if (!array) throw std::runtime_error(std::string("no ") + name);
@@ -82,14 +80,10 @@ private:
     }
 
     platform::MLModel encoderModel() {
-        platform::MLModelDescription description;
-        platform::MLFeatureDescription memory;
-        memory.multiArrayConstraint = platform::MLMultiArrayConstraint{{1}};
-        if (isStateful) description.stateDescriptionsByName["memory"] = memory;
-        // With a backing of its own: who keeps the frames too long reads the next ones.
-        memory.multiArrayConstraint = platform::MLMultiArrayConstraint{{1, 3, 14}};
-        description.outputDescriptionsByName["encoded"] = memory;
-        return {description,
+        scripted::Ports states;
+        if (isStateful) states["memory"] = {{1}};
+        // The frames have a backing of their own: who keeps them too long reads the next ones.
+        return {scripted::description({}, {{"encoded", {{1, 3, 14}}}}, states),
                 [this](const MLFeatureProvider& input, const platform::MLState* state, const auto&) {
                     const int run = ++encoderRuns;
                     beforeEncoding(run);
@@ -111,9 +105,9 @@ private:
                         encoded.set({0, 0, frame}, place);
                         projected.set({0, frame, 0}, place);
                     }
-                    Given output{{"encoded", encoded},
-                                 {"encoder_proj", projected},
-                                 {"cache_len_out", at(input, "cache_len", {1})}};
+                    scripted::Answer output{{"encoded", encoded},
+                                            {"encoder_proj", projected},
+                                            {"cache_len_out", at(input, "cache_len", {1})}};
                     if (!state) {
                         output.emplace("cache_channel_out", next);
                         output.emplace("cache_time_out", at(input, "cache_time", {1, 2}));
@@ -148,13 +142,10 @@ private:
     }
 
     platform::MLModel stepModel(NemotronNetwork network) {
-        platform::MLModelDescription description;
-        platform::MLFeatureDescription port;
-        if (network == jointNoEncProjBatched) {
-            port.multiArrayConstraint = platform::MLMultiArrayConstraint{{1, 4, 640}};
-            description.inputDescriptionsByName["encoder_proj"] = port;
-        }
-        return {description, [this, network](const MLFeatureProvider& input, const auto*, const auto&) {
+        scripted::Ports inputs;
+        if (network == jointNoEncProjBatched) inputs["encoder_proj"] = {{1, 4, 640}};
+        return {scripted::description(inputs),
+                [this, network](const MLFeatureProvider& input, const auto*, const auto&) {
                     if (network == joint) {
                         const MLMultiArray past = at(input, "decoder", {1, 2, 1});
                         const int place = int(at(input, "encoder", {1, 3, 1})[0]);
@@ -174,7 +165,7 @@ private:
                     const MLMultiArray hidden = at(input, "h_in", {1, 1, 1}).copy();
                     const int count = int(hidden[0]);
                     hidden.set(0, count + 1);
-                    Given output{{"h_out", hidden}, {"c_out", at(input, "c_in", {1, 1, 1})}};
+                    scripted::Answer output{{"h_out", hidden}, {"c_out", at(input, "c_in", {1, 1, 1})}};
                     if (network == decoder) {
                         output.emplace("decoder_out",
                                        MLMultiArray::ofFloats({1, 2, 1}, {float(token), float(count)}));

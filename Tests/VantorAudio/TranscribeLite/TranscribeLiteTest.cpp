@@ -1,6 +1,7 @@
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/ScriptedModel.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/TranscribeLite/NemotronTranscribeLiteManager.h"
 #include "VantorAudio/TranscribeLite/NemotronTranscribeLiteSpeakers.h"
@@ -26,11 +27,7 @@ struct Lengths {
 /// The first channel of each frame's states holds a number that the mel features of its sound give, and the
 /// head makes a token of it. So a frame that lands in the wrong place is heard.
 NemotronTranscribeLiteModels scriptedModels(Lengths& lengths) {
-    const auto features = [](const char* name, const MLMultiArray& array) {
-        return std::make_shared<platform::MLDictionaryFeatureProvider>(
-            std::map<std::string, platform::MLFeatureValue>{{name, array}});
-    };
-    const auto encoder = [=, &lengths](const MLFeatureProvider& input, const auto*, const auto&) {
+    const auto encoder = [&lengths](const MLFeatureProvider& input, const auto*, const auto&) {
         const MLMultiArray mel = *input.multiArray("mel");
         EXPECT_EQ(mel.shape(), (MLMultiArray::Shape{1, 128, 4800}));
         const int length = int((*input.multiArray("enc_len"))[0]);
@@ -42,9 +39,9 @@ NemotronTranscribeLiteModels scriptedModels(Lengths& lengths) {
             states.set({0, 0, frame}, loudness > 0 ? 1 : 2);
             states.set({0, 1279, frame}, frame % 7);
         }
-        return features("states", states);
+        return scripted::features({{"states", states}});
     };
-    const auto head = [=, &lengths](const MLFeatureProvider& input, const auto*, const auto&) {
+    const auto head = [&lengths](const MLFeatureProvider& input, const auto*, const auto&) {
         const MLMultiArray states = *input.multiArray("states");
         EXPECT_EQ(states.shape(), (MLMultiArray::Shape{1, 1280, 600}));
         const int length = int((*input.multiArray("enc_len"))[0]);
@@ -53,7 +50,7 @@ NemotronTranscribeLiteModels scriptedModels(Lengths& lengths) {
         tokens.fill(config::blankId);
         for (int frame = 0; frame < length; ++frame)
             if (states[{0, 0, frame}] == 1) tokens.set({0, 2 * frame + 1}, 0);
-        return features("token_id", tokens);
+        return scripted::features({{"token_id", tokens}});
     };
     const AudioMelSpectrogram mel;
     std::vector<float> filters;
@@ -106,9 +103,8 @@ TEST(TranscribeLite, JoinsPiecesToWords) {
     models.vocabulary = {"▁hel", "lo", "▁", "<unk>", "▁world"};
     models.ctcHead = platform::MLModel({}, [](const MLFeatureProvider&, const auto*, const auto&) {
         constexpr int blank = config::blankId;
-        return std::make_shared<platform::MLDictionaryFeatureProvider>(
-            std::map<std::string, platform::MLFeatureValue>{
-                {"token_id", MLMultiArray::ofInts({1, 12}, {0, 0, blank, 1, 3, 1, 2, 1, 4, -1, 5, 2})}});
+        return scripted::features(
+            {{"token_id", MLMultiArray::ofInts({1, 12}, {0, 0, blank, 1, 3, 1, 2, 1, 4, -1, 5, 2})}});
     });
     const auto words = NemotronTranscribeLiteManager(models).transcribe(std::vector<float>(6 * 1280)).words;
     ASSERT_EQ(words.size(), 3u);

@@ -11,10 +11,6 @@
 class ScriptedTransducer {
 public:
     using Array = scripted::Array;
-    static constexpr auto float32 = scripted::float32;
-    static platform::MLModel::Features features(scripted::Answer values) {
-        return scripted::features(std::move(values));
-    }
     struct Answer {
         int token, duration;
         float probability = 1;

@@ -117,8 +117,7 @@ TEST(VadManagerTest, TellsLiveWhenSpeechBeginsAndEnds) {
 
 TEST(VadManagerTest, ANetworkThatSaysNothingIsAnError) {
     const VadManager detector({}, {{}, [](const platform::MLFeatureProvider&, const auto*, const auto&) {
-                                       return std::make_shared<platform::MLDictionaryFeatureProvider>(
-                                           std::map<std::string, platform::MLFeatureValue>());
+                                       return scripted::features({});
                                    }});
     EXPECT_THAT(
         [&] { detector.processChunk({}); },

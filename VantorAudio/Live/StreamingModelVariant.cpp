@@ -6,11 +6,53 @@
 #include "VantorAudio/UnifiedStreaming/UnifiedAsrManager.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 namespace vantor {
 
 using Variant = StreamingModelVariant;
+
+namespace {
+
+using platform::MLModelConfiguration;
+
+struct Engine {
+    Variant::EngineFamily family;
+    std::string_view name;
+    std::unique_ptr<StreamingAsrManager> (*make)(const Variant& variant,
+                                                 const MLModelConfiguration& configuration);
+};
+
+constexpr std::array engines{
+    Engine{Variant::EngineFamily::parakeetEou, "parakeet-eou",
+           [](const Variant& variant,
+              const MLModelConfiguration& configuration) -> std::unique_ptr<StreamingAsrManager> {
+               return std::make_unique<StreamingEouAsrManager>(StreamingEouAsrManager::Settings{
+                   .configuration = configuration, .chunkSize = variant.eouChunkSize.value()});
+           }},
+    Engine{Variant::EngineFamily::nemotron, "nemotron",
+           [](const Variant& variant,
+              const MLModelConfiguration& configuration) -> std::unique_ptr<StreamingAsrManager> {
+               return std::make_unique<StreamingNemotronAsrManager>(configuration,
+                                                                    variant.nemotronChunkSize.value());
+           }},
+    Engine{Variant::EngineFamily::parakeetUnified, "parakeet-unified",
+           [](const Variant& variant,
+              const MLModelConfiguration& configuration) -> std::unique_ptr<StreamingAsrManager> {
+               constexpr auto precision = UnifiedEncoderPrecision::int8;
+               if (variant.unifiedConfig)
+                   return std::make_unique<StreamingUnifiedAsrManager>(*variant.unifiedConfig, precision,
+                                                                       configuration);
+               return std::make_unique<UnifiedAsrManager>(UnifiedConfig{}, precision, configuration);
+           }},
+};
+
+const Engine& engineOf(Variant::EngineFamily family) {
+    return *std::ranges::find(engines, family, &Engine::family);
+}
+
+} // namespace
 
 std::span<const Variant> Variant::allCases() {
     static const std::vector<Variant> variants = [] {
@@ -52,34 +94,15 @@ const Variant* Variant::of(std::string_view rawValue) {
     return found == allCases().end() ? nullptr : &*found;
 }
 
-std::string_view rawValue(Variant::EngineFamily family) {
-    switch (family) {
-    case Variant::EngineFamily::parakeetEou:
-        return "parakeet-eou";
-    case Variant::EngineFamily::nemotron:
-        return "nemotron";
-    case Variant::EngineFamily::parakeetUnified:
-        break;
-    }
-    return "parakeet-unified";
-}
+std::string_view rawValue(Variant::EngineFamily family) { return engineOf(family).name; }
 std::optional<Variant::EngineFamily> engineFamily(std::string_view text) {
-    const auto found = std::ranges::find(
-        Variant::allCases(), text, [](const Variant& variant) { return rawValue(variant.engineFamily); });
-    return found == Variant::allCases().end() ? std::nullopt : std::optional(found->engineFamily);
+    const auto* const found = std::ranges::find(engines, text, &Engine::name);
+    return found == engines.end() ? std::nullopt : std::optional(found->family);
 }
 
 std::unique_ptr<StreamingAsrManager>
 Variant::createManager(const platform::MLModelConfiguration& configuration) const {
-    if (eouChunkSize)
-        return std::make_unique<StreamingEouAsrManager>(
-            StreamingEouAsrManager::Settings{.configuration = configuration, .chunkSize = *eouChunkSize});
-    if (nemotronChunkSize)
-        return std::make_unique<StreamingNemotronAsrManager>(configuration, *nemotronChunkSize);
-    if (unifiedConfig)
-        return std::make_unique<StreamingUnifiedAsrManager>(*unifiedConfig, UnifiedEncoderPrecision::int8,
-                                                            configuration);
-    return std::make_unique<UnifiedAsrManager>(UnifiedConfig{}, UnifiedEncoderPrecision::int8, configuration);
+    return engineOf(engineFamily).make(*this, configuration);
 }
 
 } // namespace vantor

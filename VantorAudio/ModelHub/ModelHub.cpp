@@ -35,22 +35,8 @@ const AppLogger& logger() {
     return instance;
 }
 
-/// Some networks are whole without the file that others keep their description in.
-bool isWholeWithoutModelData(Repo repo) {
-    switch (repo) {
-    case Repo::campPlus:
-    case Repo::fsmnVad:
-    case Repo::canary1bV2:
-    case Repo::paraformerLargeZh:
-    case Repo::senseVoiceSmall:
-        return true;
-    default:
-        return false;
-    }
-}
-
 std::vector<std::string> missingFiles(Repo repo, const Path& folder, const Names& names) {
-    return ModelCache::incompleteFiles(folder, names, !isWholeWithoutModelData(repo));
+    return ModelCache::incompleteFiles(folder, names, !repoInfo(repo).isWholeWithoutModelData);
 }
 
 /// Calls `work` under the repository's lock. Neither waits for the progress handler.

@@ -1,6 +1,7 @@
 #include "VantorAudio/ModelHub/Repo.h"
 
 #include "Platform/Text/WhiteSpace.h"
+#include "VantorAudio/ModelHub/ModelNames.h"
 
 #include <algorithm>
 #include <array>
@@ -8,65 +9,223 @@
 namespace vantor {
 namespace {
 
+using namespace ModelNames;
+
+/// Files that are the same for every variant.
+template<Files (*files)()>
+Files always(const Variant&) {
+    return files();
+}
+/// The variant is the name of the one file that is wanted.
+template<Files (*files)()>
+Files oneOr(const Variant& variant) {
+    return variant ? Files{*variant} : files();
+}
+Files lseendFiles(const Variant& variant) {
+    return variant ? Files{*variant + ".mlmodelc"} : LSEEND::requiredModels();
+}
+
 struct Row {
     Repo repo;
     std::string_view name;
+    decltype(RepoInfo::requiredModels) files;
     std::string_view subPath = {};
     std::string_view folderName = {}; ///< empty: the name without "-coreml"
+    bool isWholeWithoutModelData = false;
 };
 
 constexpr std::array rows{
-    Row{Repo::quorvi, "quorvi-coreml"},
-    Row{Repo::vad, "silero-vad-coreml"},
-    Row{Repo::localVqe, "localvqe-coreml"},
-    Row{Repo::parakeetV3, "parakeet-tdt-0.6b-v3-coreml"},
-    Row{Repo::parakeetV2, "parakeet-tdt-0.6b-v2-coreml"},
-    Row{Repo::parakeetCtc110m, "parakeet-ctc-110m-coreml", "", "parakeet-ctc-110m-coreml"},
-    Row{Repo::parakeetCtc06b, "parakeet-ctc-0.6b-coreml", "", "parakeet-ctc-0.6b-coreml"},
-    Row{Repo::senseVoiceSmall, "sensevoice-small-coreml"},
-    Row{Repo::nemotron35TranscribeLite, "nemotron-3.5-transcribe-lite-coreml"},
-    Row{Repo::lfm3Audio, "lfm3-audio-2b-coreml"},
-    Row{Repo::lfm3AudioCoreAI, "lfm3-audio-2b-coreai"},
-    Row{Repo::campPlus, "campplus-coreml"},
-    Row{Repo::fsmnVad, "fsmn-vad-coreml"},
-    Row{Repo::paraformerLargeZh, "paraformer-large-zh-coreml"},
-    Row{Repo::parakeetJa, "parakeet-0.6b-ja-coreml", "", "parakeet-ja"},
-    Row{Repo::parakeetEou160, "parakeet-eou-streaming-coreml/160ms", "160ms", "parakeet-eou-streaming/160ms"},
-    Row{Repo::parakeetEou320, "parakeet-eou-streaming-coreml/320ms", "320ms", "parakeet-eou-streaming/320ms"},
-    Row{Repo::parakeetEou1280, "parakeet-eou-streaming-coreml/1280ms", "1280ms",
-        "parakeet-eou-streaming/1280ms"},
-    Row{Repo::nemotronStreaming2240, "nemotron-streaming-coreml/2240ms", "nemotron_coreml_2240ms",
-        "nemotron-streaming/2240ms"},
-    Row{Repo::nemotronStreaming1120, "nemotron-streaming-coreml/1120ms", "nemotron_coreml_1120ms",
-        "nemotron-streaming/1120ms"},
-    Row{Repo::nemotronStreaming560, "nemotron-streaming-coreml/560ms", "nemotron_coreml_560ms",
-        "nemotron-streaming/560ms"},
-    Row{Repo::parakeetUnified, "parakeet-unified-coreml"},
-    Row{Repo::nemotronUnified, "nemotron-labs-unified-asr/coreml", "coreml",
-        "nemotron-labs-unified-asr/coreml"},
-    Row{Repo::nemotronMultilingual, "nemotron-multilingual-coreml", "", "nemotron-multilingual"},
-    Row{Repo::diarizer, "speaker-diarization-coreml"},
-    Row{Repo::kokoro, "kokoro-82m-coreml", "", "kokoro"},
-    Row{Repo::kokoroAne, "kokoro-82m-coreml/ANE", "ANE", "kokoro-82m-coreml/ANE"},
-    Row{Repo::kokoroAneZh, "kokoro-82m-coreml/ANE-zh", "ANE-zh", "kokoro-82m-coreml/ANE-zh"},
-    Row{Repo::kokoroAneJa, "kokoro-82m-coreml/ANE-ja", "ANE-ja", "kokoro-82m-coreml/ANE-ja"},
-    Row{Repo::sortformer, "sortformer-coreml", "", "sortformer"},
-    Row{Repo::nemotron3Diarization, "nemotron-3-diarization-coreml"},
-    Row{Repo::lseendAmi, "ls-eend-coreml/optimized/ami", "optimized/ami", "ls-eend/ami"},
-    Row{Repo::lseendCallHome, "ls-eend-coreml/optimized/ch", "optimized/ch", "ls-eend/ch"},
-    Row{Repo::lseendDihard2, "ls-eend-coreml/optimized/dih2", "optimized/dih2", "ls-eend/dih2"},
-    Row{Repo::lseendDihard3, "ls-eend-coreml/optimized/dih3", "optimized/dih3", "ls-eend/dih3"},
-    Row{Repo::pocketTts, "pocket-tts-coreml"},
-    Row{Repo::multilingualG2p, "multilingual-g2p-coreml"},
-    Row{Repo::parakeetTdtCtc110m, "parakeet-tdt-ctc-110m-coreml", "", "parakeet-tdt-ctc-110m"},
-    Row{Repo::cohereTranscribeCoreml, "cohere-transcribe-coreml/q8", "q8", "cohere-transcribe/q8"},
-    Row{Repo::canary1bV2, "canary-1b-v2-coreml"},
-    Row{Repo::styletts2, "styletts2-coreml/iteration_3/compiled", "iteration_3/compiled", "styletts2"},
-    Row{Repo::supertonic3, "supertonic-3-coreml", "", "supertonic-3"},
-    Row{Repo::neuTts, "neutts-coreml"},
-    Row{Repo::luxtts, "luxtts-coreml"},
-    Row{Repo::chatterbox, "chatterbox-coreml"},
-    Row{Repo::chatterboxNano, "chatterbox-nano-coreml"},
+    Row{.repo = Repo::quorvi, .name = "quorvi-coreml", .files = always<Quorvi::requiredModels>},
+    Row{.repo = Repo::vad, .name = "silero-vad-coreml", .files = always<VAD::requiredModels>},
+    Row{.repo = Repo::localVqe, .name = "localvqe-coreml", .files = LocalVQE::requiredModels},
+    Row{.repo = Repo::parakeetV3,
+        .name = "parakeet-tdt-0.6b-v3-coreml",
+        .files =
+            [](const Variant& variant) {
+                return ASR::requiredModelsV3(
+                    ASR::encoderPrecision(variant).value_or(ParakeetEncoderPrecision::int8));
+            }},
+    Row{.repo = Repo::parakeetV2,
+        .name = "parakeet-tdt-0.6b-v2-coreml",
+        .files = always<ASR::requiredModels>},
+    Row{.repo = Repo::parakeetCtc110m,
+        .name = "parakeet-ctc-110m-coreml",
+        .files = always<CTC::requiredModels>,
+        .folderName = "parakeet-ctc-110m-coreml"},
+    Row{.repo = Repo::parakeetCtc06b,
+        .name = "parakeet-ctc-0.6b-coreml",
+        .files = always<CTC::requiredModels>,
+        .folderName = "parakeet-ctc-0.6b-coreml"},
+    Row{.repo = Repo::senseVoiceSmall,
+        .name = "sensevoice-small-coreml",
+        .files = SenseVoice::requiredModels,
+        .isWholeWithoutModelData = true},
+    Row{.repo = Repo::nemotron35TranscribeLite,
+        .name = "nemotron-3.5-transcribe-lite-coreml",
+        .files = always<NemotronTranscribeLite::requiredModels>},
+    Row{.repo = Repo::lfm3Audio, .name = "lfm3-audio-2b-coreml", .files = LFM3Audio::requiredModels},
+    Row{.repo = Repo::lfm3AudioCoreAI,
+        .name = "lfm3-audio-2b-coreai",
+        .files = LFM3Audio::coreAIRequiredModels},
+    Row{.repo = Repo::campPlus,
+        .name = "campplus-coreml",
+        .files = always<CampPlus::requiredModels>,
+        .isWholeWithoutModelData = true},
+    Row{.repo = Repo::fsmnVad,
+        .name = "fsmn-vad-coreml",
+        .files = always<FsmnVad::requiredModels>,
+        .isWholeWithoutModelData = true},
+    Row{.repo = Repo::paraformerLargeZh,
+        .name = "paraformer-large-zh-coreml",
+        .files = always<ParaformerZh::requiredModels>,
+        .isWholeWithoutModelData = true},
+    Row{.repo = Repo::parakeetJa,
+        .name = "parakeet-0.6b-ja-coreml",
+        .files = always<TDTJa::requiredModels>,
+        .folderName = "parakeet-ja"},
+    Row{.repo = Repo::parakeetEou160,
+        .name = "parakeet-eou-streaming-coreml/160ms",
+        .files = always<ParakeetEOU::requiredModels>,
+        .subPath = "160ms",
+        .folderName = "parakeet-eou-streaming/160ms"},
+    Row{.repo = Repo::parakeetEou320,
+        .name = "parakeet-eou-streaming-coreml/320ms",
+        .files = always<ParakeetEOU::requiredModels>,
+        .subPath = "320ms",
+        .folderName = "parakeet-eou-streaming/320ms"},
+    Row{.repo = Repo::parakeetEou1280,
+        .name = "parakeet-eou-streaming-coreml/1280ms",
+        .files = always<ParakeetEOU::requiredModels>,
+        .subPath = "1280ms",
+        .folderName = "parakeet-eou-streaming/1280ms"},
+    Row{.repo = Repo::nemotronStreaming2240,
+        .name = "nemotron-streaming-coreml/2240ms",
+        .files = always<NemotronStreaming::requiredModels>,
+        .subPath = "nemotron_coreml_2240ms",
+        .folderName = "nemotron-streaming/2240ms"},
+    Row{.repo = Repo::nemotronStreaming1120,
+        .name = "nemotron-streaming-coreml/1120ms",
+        .files = always<NemotronStreaming::requiredModels>,
+        .subPath = "nemotron_coreml_1120ms",
+        .folderName = "nemotron-streaming/1120ms"},
+    Row{.repo = Repo::nemotronStreaming560,
+        .name = "nemotron-streaming-coreml/560ms",
+        .files = always<NemotronStreaming::requiredModels>,
+        .subPath = "nemotron_coreml_560ms",
+        .folderName = "nemotron-streaming/560ms"},
+    Row{.repo = Repo::parakeetUnified,
+        .name = "parakeet-unified-coreml",
+        .files = ParakeetUnified::requiredModels},
+    Row{.repo = Repo::nemotronUnified,
+        .name = "nemotron-labs-unified-asr/coreml",
+        .files = NemotronUnified::requiredModels,
+        .subPath = "coreml",
+        .folderName = "nemotron-labs-unified-asr/coreml"},
+    Row{.repo = Repo::nemotronMultilingual,
+        .name = "nemotron-multilingual-coreml",
+        .files = always<NemotronMultilingualStreaming::requiredModels>,
+        .folderName = "nemotron-multilingual"},
+    Row{.repo = Repo::diarizer,
+        .name = "speaker-diarization-coreml",
+        .files =
+            [](const Variant& variant) {
+                return variant == "offline" ? OfflineDiarizer::requiredModels() : Diarizer::requiredModels();
+            }},
+    Row{.repo = Repo::kokoro,
+        .name = "kokoro-82m-coreml",
+        .files = always<G2P::requiredModels>,
+        .folderName = "kokoro"},
+    Row{.repo = Repo::kokoroAne,
+        .name = "kokoro-82m-coreml/ANE",
+        .files = always<KokoroAne::requiredModels>,
+        .subPath = "ANE",
+        .folderName = "kokoro-82m-coreml/ANE"},
+    Row{.repo = Repo::kokoroAneZh,
+        .name = "kokoro-82m-coreml/ANE-zh",
+        .files = always<KokoroAne::requiredModelsZh>,
+        .subPath = "ANE-zh",
+        .folderName = "kokoro-82m-coreml/ANE-zh"},
+    Row{.repo = Repo::kokoroAneJa,
+        .name = "kokoro-82m-coreml/ANE-ja",
+        .files = always<KokoroAne::requiredModelsJa>,
+        .subPath = "ANE-ja",
+        .folderName = "kokoro-82m-coreml/ANE-ja"},
+    Row{.repo = Repo::sortformer,
+        .name = "sortformer-coreml",
+        .files = oneOr<Sortformer::requiredModels>,
+        .folderName = "sortformer"},
+    Row{.repo = Repo::nemotron3Diarization,
+        .name = "nemotron-3-diarization-coreml",
+        .files = oneOr<Nemotron3::requiredAssets>},
+    Row{.repo = Repo::lseendAmi,
+        .name = "ls-eend-coreml/optimized/ami",
+        .files = lseendFiles,
+        .subPath = "optimized/ami",
+        .folderName = "ls-eend/ami"},
+    Row{.repo = Repo::lseendCallHome,
+        .name = "ls-eend-coreml/optimized/ch",
+        .files = lseendFiles,
+        .subPath = "optimized/ch",
+        .folderName = "ls-eend/ch"},
+    Row{.repo = Repo::lseendDihard2,
+        .name = "ls-eend-coreml/optimized/dih2",
+        .files = lseendFiles,
+        .subPath = "optimized/dih2",
+        .folderName = "ls-eend/dih2"},
+    Row{.repo = Repo::lseendDihard3,
+        .name = "ls-eend-coreml/optimized/dih3",
+        .files = lseendFiles,
+        .subPath = "optimized/dih3",
+        .folderName = "ls-eend/dih3"},
+    Row{.repo = Repo::pocketTts,
+        .name = "pocket-tts-coreml",
+        .files = [](const Variant&) { return PocketTTS::requiredModels(); }},
+    Row{.repo = Repo::multilingualG2p,
+        .name = "multilingual-g2p-coreml",
+        .files = always<MultilingualG2P::requiredModels>},
+    Row{.repo = Repo::parakeetTdtCtc110m,
+        .name = "parakeet-tdt-ctc-110m-coreml",
+        .files = always<ASR::requiredModelsFused>,
+        .folderName = "parakeet-tdt-ctc-110m"},
+    Row{.repo = Repo::cohereTranscribeCoreml,
+        .name = "cohere-transcribe-coreml/q8",
+        .files = CohereTranscribe::requiredModels,
+        .subPath = "q8",
+        .folderName = "cohere-transcribe/q8"},
+    Row{.repo = Repo::canary1bV2,
+        .name = "canary-1b-v2-coreml",
+        .files =
+            [](const Variant& variant) {
+                return Canary::requiredModels(Canary::precision(variant).value_or(CanaryPrecision::int4));
+            },
+        .isWholeWithoutModelData = true},
+    Row{.repo = Repo::styletts2,
+        .name = "styletts2-coreml/iteration_3/compiled",
+        .files =
+            [](const Variant& variant) {
+                if (variant == "all") return StyleTTS2::allModels();
+                if (variant == "t64") return StyleTTS2::bucketModels(64);
+                if (variant == "t128") return StyleTTS2::bucketModels(128);
+                if (variant == "t256") return StyleTTS2::bucketModels(256);
+                return StyleTTS2::requiredModels();
+            },
+        .subPath = "iteration_3/compiled",
+        .folderName = "styletts2"},
+    Row{.repo = Repo::supertonic3,
+        .name = "supertonic-3-coreml",
+        .files = Supertonic3::requiredFiles,
+        .folderName = "supertonic-3"},
+    Row{.repo = Repo::neuTts, .name = "neutts-coreml", .files = always<NeuTts::requiredModels>},
+    Row{.repo = Repo::luxtts, .name = "luxtts-coreml", .files = LuxTts::requiredFiles},
+    Row{.repo = Repo::chatterbox, .name = "chatterbox-coreml", .files = always<Chatterbox::requiredModels>},
+    Row{.repo = Repo::chatterboxNano,
+        .name = "chatterbox-nano-coreml",
+        .files =
+            [](const Variant& variant) {
+                return ChatterboxNano::requiredModels(variant == "extended"
+                                                          ? ChatterboxNanoOutputCapacity::extended
+                                                          : ChatterboxNanoOutputCapacity::standard);
+            }},
 };
 static_assert(rows.size() == repoCount && [] {
     for (std::size_t i = 0; i < rows.size(); ++i)
@@ -84,6 +243,8 @@ RepoInfo infoOf(const Row& row) {
     info.revision = row.repo == Repo::diarizer ? LAVENA_DIARIZER_REVISION : "main";
     info.folderName = row.folderName.empty() ? platform::text::replacing(row.name, "-coreml", "")
                                              : std::string(row.folderName);
+    info.requiredModels = row.files;
+    info.isWholeWithoutModelData = row.isWholeWithoutModelData;
     return info;
 }
 

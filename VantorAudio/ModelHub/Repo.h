@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -64,6 +65,10 @@ struct RepoInfo {
     std::optional<std::string> subPath; ///< the folder in the hub's repository that holds the files
     std::string revision;
     std::string folderName; ///< below a models root; may hold a "/"
+    /// The files of a variant, or of the default one: names of models and of what lies beside them.
+    std::set<std::string> (*requiredModels)(const std::optional<std::string>& variant);
+    /// Its networks lack the file in which others keep their description.
+    bool isWholeWithoutModelData;
 };
 const RepoInfo& repoInfo(Repo repo);
 std::optional<Repo> repoOfRawValue(std::string_view rawValue);

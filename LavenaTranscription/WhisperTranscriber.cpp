@@ -25,9 +25,8 @@ bool haveSameModel(const Settings& a, const Settings& b) {
 /// The hub's client counts files, and nearly all of a model lies in two of them: where its size is known, the
 /// bytes tell more.
 double shareOfDownload(const Settings& settings, double shareOfFiles) {
-    const auto& models = SpeechModelOption::all();
-    const auto model = std::ranges::find(models, settings.model, &SpeechModelOption::id);
-    if (model == models.end()) return shareOfFiles;
+    const SpeechModelOption* model = SpeechModelOption::option(settings.model);
+    if (!model) return shareOfFiles;
     const auto bytes = ModelLocator::downloadedBytes(settings.model, settings.downloadBase);
     return std::min(double(bytes) / (model->approxSizeMB * 1e6), 1.0);
 }

@@ -7,7 +7,6 @@
 #include "LavenaCore/Speakers/MeetingSpeakers.h"
 #include "LavenaCore/Support/UpdateChecker.h"
 
-#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -20,11 +19,8 @@
 /// All that the application's windows, menu and icon show. Plain values: AppModel alone changes them.
 namespace lavena {
 
-enum class SetupPane { general, recording, assistant, files };
-inline constexpr std::array allSetupPanes{SetupPane::general, SetupPane::recording, SetupPane::assistant,
-                                          SetupPane::files};
-/// "general", "recording", "assistant", "files".
-std::string_view rawValue(SetupPane pane);
+/// In the order in which the setup offers them; `count` stays last.
+enum class SetupPane { general, recording, assistant, files, count };
 
 /// What the sidebar has selected: a meeting, or the setup.
 struct SidebarItem {

@@ -1,6 +1,11 @@
 #pragma once
 
+#include "Lavena/Model/AppState.h"
 #include "Lavena/Setup/Pane.h"
+#include "LavenaCore/Texts/Text.h"
+
+#include <array>
+#include <string_view>
 
 class QTimer;
 
@@ -65,5 +70,14 @@ class FilesPane : public Pane {
 public:
     explicit FilesPane(AppModel& model);
 };
+
+/// How the setup offers a pane.
+struct PaneChoice {
+    std::string_view name; ///< of its picture
+    Text title;
+    Pane* (*make)(AppModel&);
+};
+/// One for each `SetupPane`, in that order: with one missing nothing compiles.
+extern const std::array<PaneChoice, std::size_t(SetupPane::count)> paneChoices;
 
 } // namespace lavena

@@ -33,27 +33,25 @@ protected:
     }
 };
 
-Pane* makePane(SetupPane pane, AppModel& model) {
-    switch (pane) {
-    case SetupPane::general:
-        return new GeneralPane(model);
-    case SetupPane::recording:
-        return new RecordingPane(model);
-    case SetupPane::assistant:
-        return new AssistantPane(model);
-    case SetupPane::files:
-        break;
-    }
-    return new FilesPane(model);
+template<class SomePane>
+Pane* make(AppModel& model) {
+    return new SomePane(model);
 }
 
 SegmentedPicker* makePicker(AppModel& model) {
     std::vector<std::string> titles;
-    for (const SetupPane pane : allSetupPanes) titles.push_back(L::paneName(pane));
-    return new SegmentedPicker(titles, [&](std::size_t index) { model.setSetupPane(allSetupPanes[index]); });
+    for (const PaneChoice& choice : paneChoices) titles.push_back(choice.title());
+    return new SegmentedPicker(titles, [&](std::size_t index) { model.setSetupPane(SetupPane(index)); });
 }
 
 } // namespace
+
+constexpr std::array<PaneChoice, std::size_t(SetupPane::count)> paneChoices{{
+    {"general", L::generalPane, make<GeneralPane>},
+    {"recording", L::recordingPane, make<RecordingPane>},
+    {"assistant", L::assistantPane, make<AssistantPane>},
+    {"files", L::filesPane, make<FilesPane>},
+}};
 
 struct SetupView::Parts {
     explicit Parts(AppModel& appModel) : model(appModel), picker(makePicker(appModel)) {}
@@ -61,7 +59,7 @@ struct SetupView::Parts {
     AppModel& model;
     SegmentedPicker* picker;
     QStackedWidget* panes = new QStackedWidget;
-    std::array<QScrollArea*, allSetupPanes.size()> made{}; ///< since the view is shown
+    std::array<QScrollArea*, paneChoices.size()> made{}; ///< since the view is shown
 };
 
 SetupView::SetupView(AppModel& model) : parts_(std::make_unique<Parts>(model)) {
@@ -119,7 +117,7 @@ void SetupView::changed(Changes changes) {
         pane->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         pane->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // rows must not move when it is needed
         pane->setWidgetResizable(true);
-        pane->setWidget(makePane(chosen, parts.model));
+        pane->setWidget(paneChoices[std::size_t(chosen)].make(parts.model));
         pane->viewport()->setAutoFillBackground(false);
         pane->widget()->setAutoFillBackground(false);
         parts.panes->addWidget(pane);

@@ -1,5 +1,6 @@
 #include "Lavena/Shell/SetupSnapshots.h"
 
+#include "Lavena/Setup/Panes.h"
 #include "Lavena/Shell/AppDelegate.h"
 #include "Lavena/Window/MainWindow.h"
 #include "Lavena/Window/Onboarding.h"
@@ -56,10 +57,10 @@ void takeSetupSnapshots(AppDelegate& application, platform::MainLoop& loop, cons
          }},
         {0.5, [&application] { application.window()->resize(1080, 1250); }},
     };
-    for (const SetupPane pane : allSetupPanes) {
-        steps.push_back({0, [&model, pane] { model.setSetupPane(pane); }});
-        steps.push_back({1.2, [&application, save, pane] {
-                             save(application.window(), "setup-" + std::string(rawValue(pane)) + ".png");
+    for (std::size_t index = 0; index < paneChoices.size(); ++index) {
+        steps.push_back({0, [&model, index] { model.setSetupPane(SetupPane(index)); }});
+        steps.push_back({1.2, [&application, save, name = std::string(paneChoices[index].name)] {
+                             save(application.window(), "setup-" + name + ".png");
                          }});
     }
     steps.push_back({0, [&application] { application.quit(Quitting::By::user); }});

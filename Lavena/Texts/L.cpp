@@ -172,19 +172,6 @@ std::string updatesAutoHelp() {
                   feed ? feed->host : "");
 }
 
-std::string paneName(SetupPane pane) {
-    switch (pane) {
-    case SetupPane::general:
-        return Text{"Ogólne", "General"}();
-    case SetupPane::recording:
-        return Text{"Transkrypcja", "Transcription"}();
-    case SetupPane::assistant:
-        return Text{"Asystent AI", "AI Assistant"}();
-    case SetupPane::files:
-        return Text{"Pliki i integracje", "Files & Integrations"}();
-    }
-    return "";
-}
 std::string engineName(ChatEngine engine) {
     switch (engine) {
     case ChatEngine::api:
@@ -211,15 +198,6 @@ struct Named {
     Text name;
 };
 
-constexpr Named models[] = {
-    {"large-v3-v20240930_turbo_632MB",
-     {"Large v3 Turbo · ok. 630 MB · zalecany", "Large v3 Turbo · ~630 MB · recommended"}},
-    {"large-v3-v20240930_626MB",
-     {"Large v3 · ok. 630 MB · dokładniejszy, wolniejszy", "Large v3 · ~630 MB · more accurate, slower"}},
-    {"small",
-     {"Small · ok. 220 MB · najszybszy, mniej dokładny", "Small · ~220 MB · fastest, less accurate"}},
-};
-
 constexpr Named quickActions[] = {
     {"summarizeRecent", {"Ostatnie 5 minut", "Last 5 minutes"}},
     {"openQuestions", {"Otwarte pytania", "Open questions"}},
@@ -240,19 +218,22 @@ constexpr Named icons[] = {
 };
 
 template<std::size_t size>
-std::string nameIn(const Named (&table)[size], std::string_view id, const Text& otherwise) {
+std::string nameIn(const Named (&table)[size], std::string_view id, std::string_view otherwise) {
     const auto found =
         std::find_if(std::begin(table), std::end(table), [&](const Named& entry) { return entry.id == id; });
-    return found == std::end(table) ? otherwise() : found->name();
+    return found == std::end(table) ? std::string(otherwise) : found->name();
 }
 
 } // namespace
 
-std::string modelName(std::string_view id) { return nameIn(models, id, {id, id}); }
-std::string quickAction(std::string_view rawValue) {
-    return nameIn(quickActions, rawValue, {rawValue, rawValue});
+std::string modelName(std::string_view id) {
+    const SpeechModelOption* model = SpeechModelOption::option(id);
+    if (!model) return std::string(id);
+    return filled({"{} · ok. {} MB · {}", "{} · ~{} MB · {}"}, model->name,
+                  (model->approxSizeMB + 5) / 10 * 10, model->note());
 }
-std::string menuBarIconName(std::string_view style) { return nameIn(icons, style, {"Fala", "Wave"}); }
+std::string quickAction(std::string_view rawValue) { return nameIn(quickActions, rawValue, rawValue); }
+std::string menuBarIconName(std::string_view style) { return nameIn(icons, style, Text{"Fala", "Wave"}()); }
 
 std::string indicatorName(MenuBarIcon::Indicator indicator, std::string_view style) {
     using Indicator = MenuBarIcon::Indicator;

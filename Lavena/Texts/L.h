@@ -62,7 +62,6 @@ std::string engineOK(std::string_view answer);
 std::string updatesAutoHelp(); ///< names the host that is asked
 
 // Names of what the settings hold. A value outside the tables gives itself, or the usual choice's name.
-std::string paneName(SetupPane pane);
 std::string engineName(ChatEngine engine);
 std::string effortName(std::string_view effort);
 std::string modelName(std::string_view id);
@@ -262,6 +261,12 @@ inline constexpr Text welcomeConsent{
     "In many countries, transcribing a call requires the consent of all participants. You are responsible "
     "for informing them; Lavena reminds you at every meeting.",
 };
+
+// Setup: its panes
+inline constexpr Text generalPane{"Ogólne", "General"};
+inline constexpr Text recordingPane{"Transkrypcja", "Transcription"};
+inline constexpr Text assistantPane{"Asystent AI", "AI Assistant"};
+inline constexpr Text filesPane{"Pliki i integracje", "Files & Integrations"};
 
 // Setup: general
 inline constexpr Text onboardingTitle{"Przygotowanie do pierwszego spotkania", "Before your first meeting"};

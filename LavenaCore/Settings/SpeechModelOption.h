@@ -1,5 +1,7 @@
 #pragma once
 
+#include "LavenaCore/Texts/Text.h"
+
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,15 +10,14 @@ namespace lavena {
 
 /// A Whisper model that the user may choose.
 struct SpeechModelOption {
-    enum class Note { recommended, accurate, fast };
-
     std::string id; ///< the end of the model folder's name
-    int approxSizeMB = 0;
-    Note note = Note::recommended;
-
-    bool operator==(const SpeechModelOption&) const = default;
+    std::string name;
+    int approxSizeMB;
+    Text note; ///< what it is good for
 
     static const std::vector<SpeechModelOption>& all();
+    /// Null pointer for an unknown id.
+    static const SpeechModelOption* option(std::string_view id);
     static constexpr std::string_view defaultId = "large-v3-v20240930_turbo_632MB";
 };
 

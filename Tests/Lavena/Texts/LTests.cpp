@@ -75,6 +75,7 @@ TEST(L, NamesWhatTheSettingsHold) {
     EXPECT_EQ(L::effortName(""), "Standard");
     EXPECT_EQ(L::menuBarIconName("plus"), "Plus");
     EXPECT_EQ(L::menuBarIconName("?"), "Wave");
+    EXPECT_EQ(L::modelName("small"), "Small · ~220 MB · fastest, less accurate");
     EXPECT_EQ(L::modelName("tiny"), "tiny");
     EXPECT_EQ(L::quickAction("suggestReply"), "Suggest a reply");
     EXPECT_EQ(L::indicatorName(Indicator::tint, "bubble"), "Colour");

@@ -113,8 +113,8 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
     model->setSelection(SidebarItem{meeting});
     check();
     model->setSelection(SidebarItem::setup());
-    for (const SetupPane pane : allSetupPanes) {
-        model->setSetupPane(pane);
+    for (int pane = 0; pane < int(SetupPane::count); ++pane) {
+        model->setSetupPane(SetupPane(pane));
         check();
     }
 }

@@ -1,11 +1,13 @@
 #include "LavenaAudio/AudioActivityMonitor.h"
 
-#include "Platform/Audio/Applications.h"
+#include "LavenaCore/Calls/CallApp.h"
 #include "Platform/Audio/AudioProcesses.h"
 #include "Platform/Text/CodePoints.h"
+#include "Platform/Text/Forms.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -15,6 +17,18 @@ namespace lavena {
 using platform::Application;
 
 namespace {
+
+/// The call application that a program of this name belongs to, whatever the letter case.
+std::optional<Application> callApplication(const std::string& program) {
+    const std::string name = platform::text::lowercased(program);
+    for (const CallApp& app : CallApp::all())
+        for (const CallApp::Program& each : app.programs)
+            if (std::ranges::find(each.packages, name) != each.packages.end())
+                return Application{each.bundlePrefix, each.name.empty() ? app.name : each.name};
+    // So that the system never takes itself for a caller.
+    if (name == "lavena" || name == "lavena-cli") return Application{"local.lavena.Lavena", "Lavena"};
+    return std::nullopt;
+}
 
 /// Without the marks that steer how a text is laid out.
 std::string displayName(const Application& application) {
@@ -38,12 +52,13 @@ std::vector<AudioClientActivity> AudioActivityMonitor::snapshot() {
     std::lock_guard lock(mutex);
     Applications present;
     std::vector<AudioClientActivity> activities;
-    for (const platform::AudioProcess& process : platform::audioProcesses()) {
+    for (const platform::AudioProcess& process : platform::audioProcesses(callApplication)) {
         AudioClientActivity activity{process.identifier, {}, {}, process.pid, process.input, process.output};
         if (process.pid) {
             const auto found = known.find(*process.pid);
-            const auto application =
-                found != known.end() ? found->second : platform::applicationOfProcess(*process.pid);
+            const auto application = found != known.end()
+                                         ? found->second
+                                         : platform::applicationOfProcess(*process.pid, callApplication);
             if (application) {
                 activity.appBundleID = application->identifier;
                 activity.appName = displayName(*application);
@@ -54,6 +69,10 @@ std::vector<AudioClientActivity> AudioActivityMonitor::snapshot() {
     }
     known = std::move(present);
     return activities;
+}
+
+std::set<std::string> AudioActivityMonitor::installedApplications() {
+    return platform::installedApplications(callApplication);
 }
 
 } // namespace lavena

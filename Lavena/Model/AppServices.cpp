@@ -8,7 +8,6 @@
 #include "LavenaAudio/SystemAudioCapture.h"
 #include "LavenaCore/Assistant/CLILocator.h"
 #include "LavenaCore/Storage/LavenaPaths.h"
-#include "Platform/Audio/Applications.h"
 #include "Platform/Desktop/Autostart.h"
 #include "Platform/Desktop/Keyring.h"
 #include "Platform/Desktop/Notifications.h"
@@ -45,7 +44,7 @@ AppServices::AppServices(platform::MainLoop& mainLoop)
                                                            std::vector{std::string(LoginItem::argument)})),
       notifications(std::make_shared<platform::SessionNotifications>("Lavena", std::string(desktopEntry))),
       opener(std::make_shared<platform::SessionOpener>()),
-      installedApplications(platform::installedApplications),
+      installedApplications(AudioActivityMonitor::installedApplications),
       audioActivity(AudioActivityMonitor::snapshot),
       audioSources([]() -> std::vector<std::shared_ptr<AudioSource>> {
           return {std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()};

@@ -45,7 +45,7 @@ struct AppServices {
     std::shared_ptr<platform::Autostart> autostart;
     std::shared_ptr<platform::Notifications> notifications;
     std::shared_ptr<platform::Opener> opener;
-    std::function<std::set<std::string>()> installedApplications; ///< identifiers, see platform::Application
+    std::function<std::set<std::string>()> installedApplications; ///< identifiers of call applications
 
     // Sound
     std::shared_ptr<WhisperTranscriber> transcriber;                 ///< null: one by the user's settings

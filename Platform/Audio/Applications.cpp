@@ -1,6 +1,5 @@
 #include "Platform/Audio/Applications.h"
 
-#include "Platform/Audio/KnownApplications.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
@@ -83,9 +82,10 @@ std::vector<Path> entries() {
 
 /// By the name of an executable or of a package, which is its desktop entry's as well.
 std::optional<Application> applicationNamed(const std::string& name,
-                                            const std::vector<std::string>& arguments = {}) {
+                                            const std::vector<std::string>& arguments,
+                                            const KnownApplications& known) {
     if (name.empty()) return std::nullopt;
-    if (const auto* known = knownApplication(name)) return Application{known->identifier, known->name};
+    if (auto application = known(name)) return application;
     for (const auto& file : entries()) {
         const auto entry = contentOf(file);
         if (file.stem() != name && !starts(entry, name, arguments)) continue;
@@ -99,20 +99,21 @@ std::optional<Application> applicationNamed(const std::string& name,
 } // namespace
 
 std::optional<Application> applicationOfExecutable(const Path& path,
-                                                   const std::vector<std::string>& arguments) {
+                                                   const std::vector<std::string>& arguments,
+                                                   const KnownApplications& known) {
     // A Snap package lies in a folder with its name: /snap/name/revision/...
     if (path.string().starts_with("/snap/")) {
-        if (auto application = applicationNamed(*std::next(path.begin(), 2))) return application;
+        if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, known)) return application;
     }
-    return applicationNamed(path.filename(), arguments);
+    return applicationNamed(path.filename(), arguments, known);
 }
 
-std::set<std::string> installedApplications() {
+std::set<std::string> installedApplications(const KnownApplications& known) {
     std::set<std::string> identifiers;
     for (const auto& entry : entries()) {
-        const auto* known = knownApplication(entry.stem());
-        if (!known) known = knownApplication(commandOf(contentOf(entry)).program);
-        if (known) identifiers.insert(known->identifier);
+        auto application = known(entry.stem());
+        if (!application) application = known(commandOf(contentOf(entry)).program);
+        if (application) identifiers.insert(application->identifier);
     }
     return identifiers;
 }
@@ -132,19 +133,19 @@ Path executableOfProcess(std::int32_t pid) {
     }
 }
 
-std::optional<Application> applicationOfProcess(std::int32_t pid) {
+std::optional<Application> applicationOfProcess(std::int32_t pid, const KnownApplications& known) {
     const Path process = "/proc/" + std::to_string(pid);
     try {
         // A Flatpak package is told by a file at the root of its sandbox.
         const auto sandbox = files::readIfPresent(process / "root/.flatpak-info").value_or("");
-        if (auto application = applicationNamed(valueOf("name", sandbox))) return application;
+        if (auto application = applicationNamed(valueOf("name", sandbox), {}, known)) return application;
     } catch (const FileError&) {
         // Not ours to look into; its program is still known.
     }
     std::vector<std::string> arguments;
     std::istringstream words(contentOf(process / "cmdline"));
     for (std::string word; std::getline(words, word, '\0');) arguments.push_back(word);
-    return applicationOfExecutable(executableOfProcess(pid), arguments);
+    return applicationOfExecutable(executableOfProcess(pid), arguments, known);
 }
 
 } // namespace platform

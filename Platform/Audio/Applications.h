@@ -3,6 +3,7 @@
 #include "Platform/System/Path.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -10,9 +11,8 @@
 
 namespace platform {
 
-/// A program as its user knows it. Call applications and browsers carry the identifier by which the system
-/// knows them on every desktop ("us.zoom.xos"); others that of their desktop entry
-/// ("org.gnome.SoundRecorder").
+/// A program as its user knows it, with the identifier of its desktop entry ("org.gnome.SoundRecorder")
+/// unless the caller knows another.
 struct Application {
     std::string identifier;
     std::string name;
@@ -20,15 +20,19 @@ struct Application {
     bool operator==(const Application&) const = default;
 };
 
-/// The application that a process, or an executable, belongs to; absent for what has no desktop entry and is
-/// no known call application. Reads files: keep the answer. Never fails; any thread.
-std::optional<Application> applicationOfProcess(std::int32_t pid);
-std::optional<Application> applicationOfExecutable(const Path& path,
-                                                   const std::vector<std::string>& arguments = {});
+/// The caller's own: the application that an executable, a desktop entry or a package of this name belongs
+/// to.
+using KnownApplications = std::function<std::optional<Application>(const std::string& name)>;
 
-/// Identifiers of the call applications and browsers that have a desktop entry here. Reads many files. Never
-/// fails; any thread.
-std::set<std::string> installedApplications();
+/// The application that a process, or an executable, belongs to; absent for what is neither known nor has a
+/// desktop entry. Reads files: keep the answer. Never fails; any thread.
+std::optional<Application> applicationOfProcess(std::int32_t pid, const KnownApplications& known);
+std::optional<Application> applicationOfExecutable(const Path& path,
+                                                   const std::vector<std::string>& arguments,
+                                                   const KnownApplications& known);
+
+/// Identifiers of the known ones that have a desktop entry here. Reads many files. Never fails; any thread.
+std::set<std::string> installedApplications(const KnownApplications& known);
 
 /// The file that a process runs; only its name where the process hides the rest; empty when there is none.
 Path executableOfProcess(std::int32_t pid);

@@ -1,7 +1,5 @@
 #include "Platform/Audio/AudioProcesses.h"
 
-#include "Platform/Audio/Applications.h"
-#include "Platform/Audio/KnownApplications.h"
 #include "Platform/Audio/SoundServer.h"
 #include "Platform/System/Files.h"
 
@@ -50,9 +48,9 @@ std::optional<std::int32_t> pidOf(const SoundServer::Program& program) {
     return std::nullopt;
 }
 
-std::string identifierOf(const SoundServer::Program& program) {
+std::string identifierOf(const SoundServer::Program& program, const KnownApplications& known) {
     for (const auto& name : {program.identifier, program.executable}) {
-        if (const auto* known = knownApplication(name)) return known->identifier;
+        if (const auto application = known(name)) return application->identifier;
     }
     return program.identifier.empty() ? program.executable : program.identifier;
 }
@@ -82,7 +80,7 @@ std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
 
 } // namespace
 
-std::vector<AudioProcess> audioProcesses() {
+std::vector<AudioProcess> audioProcesses(const KnownApplications& known) {
     static std::mutex mutex;
     static LastingSoundServer connection; // calls come every few seconds
     std::lock_guard lock(mutex);
@@ -94,7 +92,7 @@ std::vector<AudioProcess> audioProcesses() {
     for (const auto& [client, use] : usesOf(*server)) {
         const auto program = programs.find(client);
         if (program == programs.end()) continue; // the server's own streams
-        const AudioProcess found{pidOf(program->second), identifierOf(program->second), use.input,
+        const AudioProcess found{pidOf(program->second), identifierOf(program->second, known), use.input,
                                  use.output};
         const auto same = std::find_if(processes.begin(), processes.end(), [&](const auto& process) {
             return found.pid && process.pid == found.pid;

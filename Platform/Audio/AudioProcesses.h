@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Audio/Applications.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -7,11 +9,11 @@
 
 namespace platform {
 
-/// A process that holds sound streams now. See Applications.h for the application it belongs to.
+/// A process that holds sound streams now.
 struct AudioProcess {
     std::optional<std::int32_t> pid; ///< absent where the sound server doesn't know it
-    /// Of a known call application or browser the one in Applications.h, else what the process says of
-    /// itself: an identifier or its executable's name.
+    /// That of a known application, else what the process says of itself: an identifier or its executable's
+    /// name.
     std::string identifier;
     bool input = false;  ///< records from a microphone; a level meter doesn't count
     bool output = false; ///< plays, and is not paused
@@ -21,6 +23,6 @@ struct AudioProcess {
 
 /// All of them, by process id. What cannot be asked is missing or false; never fails. Any thread but a
 /// window's: it takes a few milliseconds, and half a minute where the sound server hangs.
-std::vector<AudioProcess> audioProcesses();
+std::vector<AudioProcess> audioProcesses(const KnownApplications& known);
 
 } // namespace platform

@@ -28,10 +28,13 @@ TEST(AudioActivityMonitorTests, NamesTheApplicationsOfProcesses) {
     EXPECT_THAT(AudioActivityMonitor::snapshot(), IsEmpty());
 
     const auto microphone = server.plugInMicrophone();
-    const auto talk = server.record("talk"), zoom = server.record("zoom"), tool = server.record("tool");
+    const auto talk = server.record("talk"), zoom = server.record("zoom"), tool = server.record("tool"),
+               chromium = server.record("Chromium");
     const auto expected = UnorderedElementsAre(
         AudioClientActivity{"talk", "org.example.Talk", "Talk", talk->pid(), true, false},
         AudioClientActivity{"us.zoom.xos", "us.zoom.xos", "Zoom", zoom->pid(), true, false},
+        AudioClientActivity{"com.google.Chrome", "com.google.Chrome", "Chromium", chromium->pid(), true,
+                            false},
         AudioClientActivity{"tool", {}, {}, tool->pid(), true, false});
     EXPECT_THAT(AudioActivityMonitor::snapshot(), expected);
     EXPECT_THAT(AudioActivityMonitor::snapshot(), expected) << "as remembered";

@@ -13,23 +13,28 @@ using platform::AudioProcess;
 using platform::audioProcesses;
 using testing::UnorderedElementsAre;
 
+std::optional<Application> known(const std::string& name) {
+    if (name == "zoom" || name == "zoom-client") return Application{"us.zoom.xos", "Zoom"};
+    return std::nullopt;
+}
+
 TEST(AudioProcessesTest, tellsWhoRecordsAndWhoPlays) {
     test::PrivateSoundServer server;
-    EXPECT_TRUE(audioProcesses().empty());
+    EXPECT_TRUE(audioProcesses(known).empty());
 
     const auto microphone = server.plugInMicrophone();
     const auto zoom = server.record("zoom");
     const auto browser = server.play(std::vector<float>(16000 * 60), 16000, "Firefox");
     const auto meter = server.record("meter", "output.monitor");
-    EXPECT_THAT(audioProcesses(),
+    EXPECT_THAT(audioProcesses(known),
                 UnorderedElementsAre(AudioProcess{zoom->pid(), "us.zoom.xos", true, false},
-                                     AudioProcess{browser->pid(), "org.mozilla.firefox", false, true},
+                                     AudioProcess{browser->pid(), "Firefox", false, true},
                                      AudioProcess{meter->pid(), "meter", false, false}));
-    EXPECT_EQ(platform::applicationOfProcess(zoom->pid()), (Application{"us.zoom.xos", "Zoom"}));
-    EXPECT_EQ(platform::applicationOfProcess(meter->pid()), std::nullopt);
+    EXPECT_EQ(platform::applicationOfProcess(zoom->pid(), known), (Application{"us.zoom.xos", "Zoom"}));
+    EXPECT_EQ(platform::applicationOfProcess(meter->pid(), known), std::nullopt);
 
     server.crash();
-    EXPECT_TRUE(audioProcesses().empty());
+    EXPECT_TRUE(audioProcesses(known).empty());
 }
 
 TEST(ApplicationsTest, areFoundByWhatTheyRun) {
@@ -46,7 +51,10 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     const test::ScopedEnvironment own("XDG_DATA_HOME", "/nowhere"),
         shared("XDG_DATA_DIRS", "/none:" + data.path().string());
 
-    using platform::applicationOfExecutable;
+    const auto applicationOfExecutable = [](const char* path,
+                                            const std::vector<std::string>& arguments = {}) {
+        return platform::applicationOfExecutable(path, arguments, known);
+    };
     EXPECT_EQ(applicationOfExecutable("/usr/lib/recorder/recorder"),
               (Application{"org.example.Recorder", "Sound Recorder"}));
     EXPECT_EQ(applicationOfExecutable("/opt/Small Talk/talk"), (Application{"talk-beta", "Small Talk"}));
@@ -56,17 +64,17 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
               (Application{"org.example.Notes", "Notes"}));
     EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"python3", "/opt/other.py"}), std::nullopt);
     EXPECT_EQ(applicationOfExecutable(""), std::nullopt);
-    EXPECT_EQ(applicationOfExecutable("/opt/google/chrome/chrome"),
-              (Application{"com.google.Chrome", "Google Chrome"}));
-    EXPECT_EQ(applicationOfExecutable("/snap/teams-for-linux/7/app"),
-              (Application{"com.microsoft.teams2", "Microsoft Teams"}));
-    EXPECT_EQ(platform::applicationOfProcess(0), std::nullopt);
+    for (const char* zoom : {"/opt/zoom/zoom", "/snap/zoom-client/7/app"})
+        EXPECT_EQ(applicationOfExecutable(zoom), (Application{"us.zoom.xos", "Zoom"}));
+    EXPECT_EQ(platform::applicationOfProcess(0, known), std::nullopt);
 
-    EXPECT_THAT(platform::installedApplications(), testing::IsEmpty());
-    entry("us.zoom.Zoom.desktop", "Name=Zoom\n");
-    entry("mail.desktop", "Name=Mail\nExec=/usr/bin/firefox-esr %u\n");
-    EXPECT_THAT(platform::installedApplications(),
-                testing::ElementsAre("org.mozilla.firefox", "us.zoom.xos"));
+    for (const auto& [name, content] : {std::pair{"zoom-client.desktop", "Name=Zoom\n"},
+                                        {"meetings.desktop", "Name=Meetings\nExec=/usr/bin/zoom %u\n"}}) {
+        EXPECT_THAT(platform::installedApplications(known), testing::IsEmpty());
+        entry(name, content);
+        EXPECT_THAT(platform::installedApplications(known), testing::ElementsAre("us.zoom.xos"));
+        platform::files::remove(data.path() / "applications" / name);
+    }
 }
 
 } // namespace

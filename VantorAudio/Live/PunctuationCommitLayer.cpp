@@ -22,12 +22,13 @@ namespace {
 
 bool isBlank(std::string_view character) { return text::trimmed(character, text::Space::property).empty(); }
 
-/// A quotation mark or bracket right behind a sentence's mark can only close: “Go.”, „Go.“, (Go.)
-bool closesQuote(std::string_view character) {
+/// Whether a character right behind a sentence's mark closes a quotation or bracket: “Go.”, (Go.) Signs that
+/// open in some languages and close in others („Go.“) do where a space would come before the next sentence.
+bool closesQuote(std::string_view character, std::string_view mark) {
     using enum platform::codepoints::Category;
     const auto category = platform::codepoints::category(platform::utf8::first(character));
-    return character == "\"" || character == "'" || category == closePunctuation ||
-           category == finalPunctuation || category == initialPunctuation;
+    return category == closePunctuation || category == finalPunctuation ||
+           (text::isAscii(mark) && (character == "\"" || character == "'" || category == initialPunctuation));
 }
 
 /// With one space between them, unless there is white space already.
@@ -98,7 +99,7 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
     while (end > 0 && !endsSentence(end - 1)) --end;
     if (end > 0) {
         const std::string mark(characters[end - 1]);
-        while (end < characters.size() && closesQuote(characters[end])) ++end;
+        while (end < characters.size() && closesQuote(characters[end], mark)) ++end;
         std::size_t rest = end;
         while (rest < characters.size() && isBlank(characters[rest])) ++rest;
         const std::size_t restStart =

@@ -278,6 +278,10 @@ void SpeakerManager::remove(const Predicate& predicate, bool keepIfPermanent, co
 
 void SpeakerManager::upsertSpeaker(const Speaker& speaker) {
     const std::string& id = speaker.id();
+    if (!isFinite(speaker.currentEmbedding)) {
+        logger_.warning("Skipping speaker " + id + " - embedding contains NaN or Inf");
+        return;
+    }
     const auto [entry, isNew] = speakers_.try_emplace(id, speaker);
     Speaker& stored = entry->second;
     if (isNew) {

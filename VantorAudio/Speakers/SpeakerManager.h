@@ -88,6 +88,8 @@ public:
     ///     Speaker speaker = speakers.getSpeaker("1").value();
     ///     speaker.name = "Anna";
     ///     speakers.upsertSpeaker(speaker);
+    ///
+    /// One whose embedding has something that is no number is left out.
     void upsertSpeaker(const Speaker& speaker);
 
     /// Moves what was heard in one segment; profiles don't change. False when it isn't there.

@@ -25,6 +25,7 @@ TEST(PunctuationCommitLayer, CommitsWhatIsFinished) {
           {{"He said \"Go.\" and left"}, "He said \"Go.\" ", "and left", "He said \"Go.\" and left"},
           {{"(„Go!“) And"}, "(„Go!“) ", "And", "(„Go!“) And"},
           {{"你好。再见"}, "你好。 ", "再见", "你好。 再见"},
+          {{"“你好。”“再见"}, "“你好。” ", "“再见", "“你好。” “再见"},
           {{"a", "a b", "a b c"}, "", "a b c", "a b c"}}) {
         PunctuationCommitLayer layer({.punctuationMarks = {".", "!", "?", "。"}});
         CommitLayerUpdate update;

@@ -206,6 +206,8 @@ TEST(SpeakerManager, ANewSpeakerNeverReplacesAStoredOne) {
     speakers.initializeKnownSpeakers({Speaker("2", "Ben", voice({0, 1})), Speaker("8", {}, voice({NAN}))},
                                      SpeakerInitializationMode::overwrite, true);
     EXPECT_FALSE(speakers.hasSpeaker("8"));
+    speakers.upsertSpeaker(Speaker("8", {}, voice({NAN})));
+    EXPECT_FALSE(speakers.hasSpeaker("8"));
     EXPECT_EQ(speakers.assignSpeaker(voice({0, 0, 0, 0, 0, 0, 1}), 2)->id(), "6");
 }
 

@@ -44,11 +44,14 @@ bool changeFew(float* a, const float* b, const float* c, const float* d, std::in
         if (count == places.size()) return false;
         places[count++] = i;
     }
-    for (std::int64_t row = 0; row < rows; ++row)
-        for (std::size_t i = 0; i < count; ++i) {
-            float& element = a[row * columns + places[i]];
-            element = element * b[places[i]] + c[row] * d[places[i]];
-        }
+    // Rows lie far apart, and each is waited for.
+    parallelFor(rows, 128, [&](std::int64_t first, std::int64_t last) {
+        for (std::int64_t row = first; row < last; ++row)
+            for (std::size_t i = 0; i < count; ++i) {
+                float& element = a[row * columns + places[i]];
+                element = element * b[places[i]] + c[row] * d[places[i]];
+            }
+    });
     return true;
 }
 

@@ -82,7 +82,7 @@ TextDecoderInput decoderInput(const DecodingInputs& inputs, const AudioEncoderOu
             inputs.keyCache,
             inputs.valueCache,
             inputs.kvCacheUpdateMask,
-            *embeddings,
+            embeddings->unchanging(), // a window is decoded before its array can hold the next one
             inputs.decoderKeyPaddingMask};
 }
 

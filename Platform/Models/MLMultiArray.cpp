@@ -170,6 +170,7 @@ struct MLMultiArray::Layout {
     MLMultiArrayDataType dataType;
     std::int64_t count;
     bool contiguous;
+    std::shared_ptr<std::atomic<std::uint64_t>> fingerprint = nullptr;
 
     std::int64_t offset(std::int64_t position) const {
         if (position < 0 || position >= count) refuse("An array was asked for an element outside.");
@@ -303,5 +304,15 @@ MLMultiArray MLMultiArray::copy() const {
     result.copyFrom(*this);
     return result;
 }
+
+MLMultiArray MLMultiArray::unchanging() const {
+    const auto layout = std::make_shared<Layout>(*layout_);
+    layout->fingerprint = std::make_shared<std::atomic<std::uint64_t>>(0);
+    MLMultiArray result = *this;
+    result.layout_ = layout;
+    return result;
+}
+
+std::atomic<std::uint64_t>* MLMultiArray::knownFingerprint() const { return layout_->fingerprint.get(); }
 
 } // namespace platform

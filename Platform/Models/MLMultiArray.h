@@ -2,6 +2,7 @@
 
 #include "Platform/Models/Float16.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
@@ -79,6 +80,12 @@ public:
     void copyFrom(const MLMultiArray& source) const;
     /// An independent array without gaps.
     MLMultiArray copy() const;
+
+    /// The same elements for several predictions, with the promise that nobody changes them while this handle
+    /// or a copy of it lives. What depends on them alone is then found again without reading them.
+    MLMultiArray unchanging() const;
+    /// What the elements were found to be, 0 until then; null without that promise.
+    std::atomic<std::uint64_t>* knownFingerprint() const;
 
 private:
     struct Layout;

@@ -176,8 +176,10 @@ void halveRepeated(Function& function) {
 }
 
 std::uint64_t fingerprint(const MLMultiArray& array) {
-    if (!array.isContiguous()) return fingerprint(array.copy());
-    const auto* const bytes = static_cast<const unsigned char*>(array.dataPointer());
+    std::atomic<std::uint64_t>* const known = array.knownFingerprint();
+    if (known && *known != 0) return *known;
+    const MLMultiArray dense = array.isContiguous() ? array : array.copy();
+    const auto* const bytes = static_cast<const unsigned char*>(dense.dataPointer());
     const std::size_t size = static_cast<std::size_t>(array.count()) * elementSize(array.dataType());
     constexpr std::size_t chunk = 1 << 16;
     std::vector<std::uint64_t> chunks((size + chunk - 1) / chunk);
@@ -189,6 +191,7 @@ std::uint64_t fingerprint(const MLMultiArray& array) {
     std::uint64_t result = static_cast<std::uint64_t>(array.dataType());
     for (const std::int64_t dimension : array.shape()) add(result, static_cast<std::uint64_t>(dimension));
     for (const std::uint64_t each : chunks) add(result, each);
+    if (known) *known = result;
     return result;
 }
 

@@ -295,3 +295,24 @@ TEST(TranscribeTaskTest, EndsWhenItsTaskIsCancelled) {
     task.cancel();
     EXPECT_THROW(task.value(), platform::CancellationError);
 }
+
+TEST(TranscribeTaskTest, AnEncoderMayWriteEachWindowWhereTheLastOneLay) {
+    struct EncoderWithOneArray : AudioEncoder {
+        std::optional<AudioEncoderOutputType>
+        encodeFeatures(const FeatureExtractorOutputType& features) override {
+            const auto window = AudioEncoder::encodeFeatures(features);
+            if (!array) array = window->multiArrayValue()->copy();
+            array->copyFrom(*window->multiArrayValue());
+            return *array;
+        }
+        std::optional<platform::MLMultiArray> array;
+    };
+    SpeechMini model = SpeechMini::shared();
+    model.audioEncoder = std::make_shared<EncoderWithOneArray>();
+    model.audioEncoder->loadModel(speechMini / "AudioEncoder.mlmodelc", platform::MLComputeUnits::all);
+    const auto textOf = [&](const char* recording) {
+        return model.task().run(samplesOf(recording), {})->text.get();
+    };
+    EXPECT_EQ(textOf("en-number.wav"), "My number is eight nine two six.");
+    EXPECT_EQ(textOf("en-report.wav"), "Please finish the report next week.");
+}

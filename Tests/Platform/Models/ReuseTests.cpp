@@ -18,3 +18,13 @@ TEST(Reuse, FingerprintsTellWhereLargeArraysDiffer) {
     EXPECT_EQ(all.size(), 6u);
     EXPECT_EQ(network::fingerprint(array), zeros);
 }
+
+TEST(Reuse, AnUnchangingArrayIsReadOnceAHandle) {
+    const MLMultiArray array({1000}, MLMultiArrayDataType::float16), window = array.unchanging();
+    const std::uint64_t first = network::fingerprint(window);
+    EXPECT_EQ(network::fingerprint(array), first);
+    array.set(999, 1); // the next window, in the same memory
+    EXPECT_EQ(network::fingerprint(window), first);
+    EXPECT_NE(network::fingerprint(array), first);
+    EXPECT_NE(network::fingerprint(array.unchanging()), first);
+}

@@ -285,6 +285,13 @@ void writeDecoder(const std::filesystem::path& folder, const Size& size) {
                   fmt::format("{}", fmt::join(outputs, ", ")));
 }
 
+/// In half precision, as the recogniser hands it over.
+static MLMultiArray halfNoise(const MLMultiArray::Shape& shape) {
+    const MLMultiArray array(shape, MLMultiArrayDataType::float16);
+    array.copyFrom(noise(shape));
+    return array;
+}
+
 Decoding::Decoding(platform::MLModel model, const Size& size)
     : model_(std::move(model)),
       token_(MLMultiArray::ofInts({1}, {0})),
@@ -292,10 +299,10 @@ Decoding::Decoding(platform::MLModel model, const Size& size)
       here_({1, positions}, MLMultiArrayDataType::float32),
       input_({{"input_ids", token_},
               {"cache_length", place_},
-              {"key_cache", noise({1, size.width * size.decoderLayers, 1, positions})},
-              {"value_cache", noise({1, size.width * size.decoderLayers, 1, positions})},
+              {"key_cache", halfNoise({1, size.width * size.decoderLayers, 1, positions})},
+              {"value_cache", halfNoise({1, size.width * size.decoderLayers, 1, positions})},
               {"kv_cache_update_mask", here_},
-              {"encoder_output_embeds", noise({1, size.width, 1, size.frames})},
+              {"encoder_output_embeds", halfNoise({1, size.width, 1, size.frames}).unchanging()},
               {"decoder_key_padding_mask", MLMultiArray({1, positions}, MLMultiArrayDataType::float32)}}) {}
 
 MLMultiArray Decoding::next() {

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <tuple>
 
 using namespace vantor;
 using testing::ElementsAre;
@@ -172,6 +173,27 @@ TEST(DiarizerSegment, JoinsAndCompares) {
     EXPECT_FALSE(DiarizerSegment(0, 0, 5, true, 1).overlaps({0, 6, 8, true, 1}));
     EXPECT_EQ(DiarizerSegment::ofTimes(0, 0.04f, 0.2f, true, 0.08f), DiarizerSegment(0, 1, 3, true, 0.08f));
     EXPECT_THROW(DiarizerSegment::ofTimes(0, NAN, 1, true, 0.08f), std::invalid_argument);
+}
+
+TEST(DiarizerSpeaker, KeepsTwoLists) {
+    DiarizerSpeaker speaker(2);
+    speaker.append({2, 0, 4, true, 0.5f});
+    speaker.append({2, 5, 6, true, 0.5f});
+    speaker.append({2, 7, 10, false, 0.5f});
+    EXPECT_EQ(std::tuple(speaker.segmentCount(), speaker.speechDuration(), speaker.numSpeechFrames()),
+              std::tuple(3, 4, 8));
+    EXPECT_EQ(std::tuple(speaker.finalizedSegmentCount(), speaker.finalizedSpeechDuration(),
+                         speaker.numFinalizedSpeechFrames()),
+              std::tuple(2, 2.5, 5));
+    EXPECT_EQ(std::tuple(speaker.tentativeSegmentCount(), speaker.tentativeSpeechDuration(),
+                         speaker.numTentativeSpeechFrames()),
+              std::tuple(1, 1.5, 3));
+
+    EXPECT_FALSE(speaker.popLastIf([](const auto& last) { return last.isFinalized; }));
+    EXPECT_EQ(speaker.popLastFinalized()->startFrame, 5);
+    EXPECT_EQ(speaker.popLast()->startFrame, 7);
+    EXPECT_EQ(speaker.lastSegment()->startFrame, 0);
+    EXPECT_FALSE(speaker.popLastTentative());
 }
 
 TEST(DiarizationDER, CountsEachKindOfError) {

@@ -121,7 +121,7 @@ void TranscriptionPipeline::stop() {
     queue_.finish();
 }
 
-void TranscriptionPipeline::drain() {
+bool TranscriptionPipeline::drain() {
     if (worker_) worker_.wait();
     if (ticker_) {
         ticker_.cancel();
@@ -132,7 +132,7 @@ void TranscriptionPipeline::drain() {
     lock.unlock();
     persist(std::move(held));
     std::lock_guard storing(storing_);
-    unstored_.clear(); // as reported
+    return unstored_.empty();
 }
 
 void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
@@ -197,6 +197,7 @@ void TranscriptionPipeline::accept(TranscribedUtterance utterance) {
 }
 
 void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances) {
+    const bool isRetry = utterances.empty(); // its failure was reported before
     std::vector<Segment> stored;
     std::exception_ptr failure;
     {
@@ -213,7 +214,7 @@ void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances
         }
     }
     if (onSegment) std::ranges::for_each(stored, onSegment);
-    if (failure && onError) onError(failure);
+    if (failure && !isRetry && onError) onError(failure);
 }
 
 } // namespace lavena

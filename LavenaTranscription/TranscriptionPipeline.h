@@ -56,8 +56,9 @@ public:
     void start(std::vector<std::shared_ptr<AudioSource>> sources);
     /// Ends the sources. What they heard is still being recognised.
     void stop();
-    /// Returns once every utterance is recognised and stored, after stop().
-    void drain();
+    /// Returns once every utterance is recognised and stored, after stop(). False when some can't be stored:
+    /// the next call tries them again.
+    bool drain();
 
 private:
     struct Item {

@@ -107,7 +107,8 @@ struct AppModel::Jobs {
     void started(const std::optional<std::string>& autoApp);
     void stored(const Segment& segment);
     void drained(StopReason reason);
-    void storeEnd(std::int64_t id, platform::Date end, const std::function<void()>& then);
+    void storeEnd(std::int64_t id, const std::shared_ptr<TranscriptionPipeline>& pipeline, platform::Date end,
+                  const std::function<void()>& then);
     void ended(StopReason reason);
 
     // Calls.cpp

@@ -164,20 +164,32 @@ platform::Date AppModel::meetingTime() const {
 }
 
 void AppModel::Jobs::drained(StopReason reason) {
-    storeEnd(live->id, model.meetingTime(), [this, reason] { ended(reason); });
+    storeEnd(live->id, live->pipeline, model.meetingTime(), [this, reason] { ended(reason); });
 }
 
-/// Tries again every minute where the disk is full: only then is the meeting's file written to its end.
-void AppModel::Jobs::storeEnd(std::int64_t id, platform::Date end, const std::function<void()>& then) {
+/// Tries again every minute where the disk is full, with what was said and found no room: only then is the
+/// meeting's file written to its end.
+void AppModel::Jobs::storeEnd(std::int64_t id, const std::shared_ptr<TranscriptionPipeline>& pipeline,
+                              platform::Date end, const std::function<void()>& then) {
     background.run(
-        dataWork, [store = meetingEnder(), id, end] { store(id, end); },
-        [=, this](const std::shared_future<void>& result) {
+        dataWork,
+        [store = store, ender = meetingEnder(), id, pipeline, end] {
+            ender(id, end);
+            return pipeline->drain() || !store->meeting(id);
+        },
+        [=, this](const std::shared_future<bool>& isDone) {
             then();
             try {
-                result.get();
+                if (isDone.get()) return;
             } catch (const StoreError&) {
-                background.mailbox->after(60, [=, this] { storeEnd(id, end, [=, this] { reload(id); }); });
+                // Not even that.
             }
+            background.mailbox->after(60, [=, this] {
+                storeEnd(id, pipeline, end, [=, this] {
+                    reload(id);
+                    refreshSpeakers(id);
+                });
+            });
         });
 }
 

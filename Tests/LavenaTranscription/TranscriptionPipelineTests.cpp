@@ -263,9 +263,11 @@ TEST_F(TranscriptionPipelineTests, KeepsWhatAFullDiskRefuses) {
 
     fill();
     say(0.1f, 3);
-    disk.execute("DROP TRIGGER full");
     meeting->stop();
-    meeting->drain();
+    EXPECT_FALSE(meeting->drain());
+    EXPECT_EQ(errors, 3) << "as reported";
+    disk.execute("DROP TRIGGER full");
+    EXPECT_TRUE(meeting->drain());
     EXPECT_THAT(stored(), SizeIs(4));
 }
 
@@ -288,8 +290,8 @@ TEST_F(TranscriptionPipelineTests, ReportsWhatCannotBeStored) {
     source->say();
     meeting.stop();
     source->onError(std::make_exception_ptr(platform::Error("gone")));
-    meeting.drain();
-    EXPECT_EQ(errors, 3) << "tried once more at the end";
+    EXPECT_FALSE(meeting.drain());
+    EXPECT_EQ(errors, 2);
     EXPECT_THAT(sourceErrors, ElementsAre("others"));
 }
 

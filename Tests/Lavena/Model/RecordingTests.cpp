@@ -246,19 +246,25 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
     EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
 }
 
-TEST_F(RecordingTests, AnEndThatCantBeStoredIsStoredLater) {
+TEST_F(RecordingTests, WhatAFullDiskRefusesAtTheEndIsStoredLater) {
     start();
     record();
     microphone->say();
     waitFor([&] { return state().segments.size() == 1; });
     loop.advance(600);
     Database database(services.databasePath, false);
-    database.execute("CREATE TRIGGER full BEFORE UPDATE ON meetings BEGIN SELECT RAISE(FAIL, 'full'); END");
+    database.execute("CREATE TRIGGER full BEFORE UPDATE ON meetings BEGIN SELECT RAISE(FAIL, 'full'); END;"
+                     "CREATE TRIGGER fuller BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    microphone->say();
     stop();
     EXPECT_FALSE(state().meeting->endedAt);
     database.execute("DROP TRIGGER full");
     pass(180);
     ASSERT_TRUE(state().meeting->endedAt);
+    EXPECT_EQ(state().segments.size(), 1u);
+    database.execute("DROP TRIGGER fuller");
+    pass(180);
+    EXPECT_EQ(state().segments.size(), 2u);
     EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
     EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
                 testing::HasSubstr("- End: "));

@@ -120,13 +120,13 @@ std::vector<platform::MLState> LFM3AudioCoreMLBackbone::makeStates() {
 }
 
 void LFM3AudioCoreMLBackbone::reset() {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     states_ = makeStates();
     slot_ = nPad_ = 0;
 }
 
 void LFM3AudioCoreMLBackbone::prepare(int rows) {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     if (const auto found = functions_.find(rows); found != functions_.end())
         for (Function& function : found->second) build(function);
 }
@@ -193,7 +193,7 @@ const MLMultiArray& LFM3AudioCoreMLBackbone::call(const LFM3AudioChunk& chunk,
 }
 
 LFM3AudioFeedResult LFM3AudioCoreMLBackbone::feed(const LFM3AudioRows& rows, const LFM3AudioWant& want) {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     const std::int64_t count = rows.count(config_.hiddenSize);
     if (count <= 0) throw LFM3AudioError::processingFailed("empty feed");
     const auto chunks =

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "Platform/Tasks/OperationGate.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioArrays.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioPackConfig.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioPrefill.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioRows.h"
-#include "VantorAudio/Foundation/OperationGate.h"
 
 #include <cstdint>
 #include <functional>
@@ -80,7 +80,7 @@ private:
     LFM3AudioArrays::Arrays headInputs_;
     platform::MLPredictionOptions headOptions_;
 
-    OperationGate gate_;                             ///< for what follows, and the head's arrays
+    platform::OperationGate gate_;                   ///< for what follows, and the head's arrays
     std::map<int, std::vector<Function>> functions_; ///< by rows a call; the shortest span first
     std::vector<platform::MLState> states_;          ///< one a stage
     int slot_ = 0;                                   ///< the next one to be written

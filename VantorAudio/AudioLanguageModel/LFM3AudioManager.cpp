@@ -53,7 +53,7 @@ LFM3AudioManager::LFM3AudioManager(const LFM3AudioModels& models)
 LFM3AudioTranscription LFM3AudioManager::transcribe(std::span<const float> samples,
                                                     const std::optional<std::string>& language) {
     requireNoSession();
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     requireNoSession(); // one may have begun while this waited
     const double start = platform::clocks::steadySeconds();
     LFM3AudioTranscription result;
@@ -144,7 +144,7 @@ void LFM3AudioManager::cancelLiveTranscription() {
 
 std::string LFM3AudioManager::appendLiveAudio(std::span<const float> samples) {
     const std::int64_t session = currentSession(); // whose sound this is
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     LiveState state = liveState(session);
     state.melBuffer.append(state.melStream.push(samples, false));
     const LFM3AudioMelBuffer mel = std::exchange(state.melBuffer, {});
@@ -161,7 +161,7 @@ std::string LFM3AudioManager::appendLiveAudio(std::span<const float> samples) {
 
 std::string LFM3AudioManager::finishLiveTranscription() {
     const std::int64_t session = currentSession();
-    std::optional<OperationGate::Turn> turn;
+    std::optional<platform::OperationGate::Turn> turn;
     try {
         turn.emplace(gate_);
     } catch (const platform::CancellationError&) {

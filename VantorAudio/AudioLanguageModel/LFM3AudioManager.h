@@ -86,7 +86,7 @@ private:
     const bool includesSpeech_;
     LFM3AudioCoreMLBackbone languageModel_;
 
-    OperationGate gate_; ///< for what follows
+    platform::OperationGate gate_; ///< for what follows
     LFM3AudioTokenizer tokenizer_;
     LFM3AudioCoreMLEncoder encoder_;
     LFM3AudioLogMel mel_;

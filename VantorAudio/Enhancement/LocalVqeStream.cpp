@@ -63,7 +63,7 @@ LocalVqeStream::LocalVqeStream(platform::MLModel model, std::int64_t samplesPerC
 /// A cancellation before its turn leaves the clip as it is.
 template<class Operation>
 std::vector<float> LocalVqeStream::exclusively(const Operation& operation) {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     try {
         return operation();
     } catch (...) {
@@ -103,7 +103,7 @@ std::vector<float> LocalVqeStream::flush() {
 }
 
 void LocalVqeStream::reset() {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     clearClip();
 }
 

@@ -2,7 +2,7 @@
 
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Error.h"
-#include "VantorAudio/Foundation/OperationGate.h"
+#include "Platform/Tasks/OperationGate.h"
 
 #include <cstdint>
 #include <map>
@@ -59,7 +59,7 @@ private:
     std::map<std::string, platform::MLMultiArray::Shape> stateShapes_; ///< by name
     platform::MLMultiArray micInput_, referenceInput_;
 
-    OperationGate gate_;                                   ///< for what follows, and the two inputs
+    platform::OperationGate gate_;                         ///< for what follows, and the two inputs
     std::map<std::string, platform::MLMultiArray> states_; ///< empty: all zero
     std::vector<float> pendingMic_, pendingReference_;     ///< less than a call takes
     std::int64_t leadingSamplesToDrop_, samplesIn_ = 0, samplesOut_ = 0;

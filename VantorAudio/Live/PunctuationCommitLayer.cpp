@@ -1,11 +1,11 @@
 #include "VantorAudio/Live/PunctuationCommitLayer.h"
 
+#include "Platform/Tasks/OperationGate.h"
 #include "Platform/Text/Ascii.h"
 #include "Platform/Text/Characters.h"
 #include "Platform/Text/CodePoints.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
-#include "VantorAudio/Foundation/OperationGate.h"
 
 #include <algorithm>
 #include <cmath>
@@ -45,7 +45,7 @@ struct PunctuationCommitLayer::State {
     explicit State(Settings settings) : settings(std::move(settings)) {}
 
     const Settings settings;
-    OperationGate gate; ///< for all but the callback
+    platform::OperationGate gate; ///< for all but the callback
     std::string committedText, ghostText;
     platform::Task<> timer;
     std::uint64_t generation = 0; ///< of the timer: an older one does nothing
@@ -79,13 +79,13 @@ PunctuationCommitLayer::PunctuationCommitLayer(Settings settings)
     : state_(std::make_shared<State>(std::move(settings))) {}
 
 PunctuationCommitLayer::~PunctuationCommitLayer() {
-    const OperationGate::UninterruptedTurn turn(state_->gate);
+    const platform::OperationGate::UninterruptedTurn turn(state_->gate);
     state_->invalidateTimer();
 }
 
 CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view partial) {
     State& state = *state_;
-    const OperationGate::UninterruptedTurn turn(state.gate);
+    const platform::OperationGate::UninterruptedTurn turn(state.gate);
     state.invalidateTimer();
 
     const std::vector<std::string_view> characters = text::characters(partial);
@@ -119,7 +119,7 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
                 platform::sleepSeconds(delay);
                 const auto layer = weak.lock();
                 if (!layer) return;
-                const OperationGate::Turn timersTurn(layer->gate);
+                const platform::OperationGate::Turn timersTurn(layer->gate);
                 if (layer->generation == generation && !layer->ghostText.empty())
                     layer->commitAll({CommitReason::Kind::debounceTimeout});
             },
@@ -129,7 +129,7 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
 }
 
 CommitLayerUpdate PunctuationCommitLayer::commitAll(CommitReason reason) {
-    const OperationGate::UninterruptedTurn turn(state_->gate);
+    const platform::OperationGate::UninterruptedTurn turn(state_->gate);
     state_->invalidateTimer();
     return state_->commitAll(std::move(reason));
 }
@@ -142,7 +142,7 @@ CommitLayerUpdate PunctuationCommitLayer::manualCommit() {
 }
 
 void PunctuationCommitLayer::reset() {
-    const OperationGate::UninterruptedTurn turn(state_->gate);
+    const platform::OperationGate::UninterruptedTurn turn(state_->gate);
     state_->invalidateTimer();
     state_->committedText.clear();
     state_->ghostText.clear();

@@ -42,7 +42,7 @@ std::optional<AsrModels> SlidingWindowAsrSession::loadedModels() const {
 AsrModels SlidingWindowAsrSession::ensureModels() {
     if (auto present = loadedModels()) return *std::move(present);
     const Interruption::Scope scope(making_);
-    const OperationGate::Turn turn(modelsGate_);
+    const platform::OperationGate::Turn turn(modelsGate_);
     if (auto present = loadedModels()) return *std::move(present);
     logger_.info("Loading ASR models for session...");
     AsrModels models = AsrModels::downloadAndLoad({});
@@ -59,11 +59,11 @@ std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrMake(BySource<Recogni
                                                                 Gates& gates, AudioSource source,
                                                                 const std::string& kind, const Make& make) {
     const Interruption::Scope scope(making_);
-    OperationGate& gate = [&]() -> OperationGate& {
+    platform::OperationGate& gate = [&]() -> platform::OperationGate& {
         std::lock_guard lock(mutex_);
         return gates[source];
     }();
-    const OperationGate::Turn turn(gate);
+    const platform::OperationGate::Turn turn(gate);
     const auto present = [&] {
         std::lock_guard lock(mutex_);
         return find(recognizers, source);

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Platform/Tasks/OperationGate.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
 #include "VantorAudio/Foundation/Interruption.h"
-#include "VantorAudio/Foundation/OperationGate.h"
 #include "VantorAudio/Live/StreamingModelVariant.h"
 #include "VantorAudio/SlidingWindow/SlidingWindowAsrManager.h"
 
@@ -52,7 +52,7 @@ public:
 private:
     template<class Recognizer>
     using BySource = std::map<AudioSource, std::shared_ptr<Recognizer>>;
-    using Gates = std::map<AudioSource, OperationGate>;
+    using Gates = std::map<AudioSource, platform::OperationGate>;
 
     std::optional<AsrModels> loadedModels() const;
     AsrModels ensureModels();
@@ -62,7 +62,7 @@ private:
 
     const AppLogger logger_{"SlidingWindowSession"};
     Interruption making_;
-    OperationGate modelsGate_; ///< for those who load them
+    platform::OperationGate modelsGate_; ///< for those who load them
 
     mutable std::mutex mutex_; ///< for all below
     std::optional<AsrModels> loadedModels_;

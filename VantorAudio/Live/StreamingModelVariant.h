@@ -3,7 +3,7 @@
 #include "Platform/Models/MLModelConfiguration.h"
 #include "VantorAudio/EndOfUtterance/StreamingChunkSize.h"
 #include "VantorAudio/ModelHub/Repo.h"
-#include "VantorAudio/NemotronStreaming/NemotronStreamingConfig.h"
+#include "VantorAudio/Recognition/NemotronStreamingConfig.h"
 #include "VantorAudio/Recognition/StreamingAsrManager.h"
 #include "VantorAudio/UnifiedStreaming/UnifiedConfig.h"
 

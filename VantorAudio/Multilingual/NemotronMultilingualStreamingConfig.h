@@ -1,6 +1,6 @@
 #pragma once
 
-#include "VantorAudio/NemotronStreaming/NemotronStreamingConfig.h"
+#include "VantorAudio/Recognition/NemotronStreamingConfig.h"
 
 #include <map>
 #include <optional>

@@ -50,7 +50,7 @@ Manager::StreamingNemotronMultilingualAsrManager(
 
 void Manager::cleanup() {
     loading_.interrupt();
-    const OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UninterruptedTurn turn(gate_);
     resetStream();
     melExtractor_.reset();
     prefetchMelExtractor_.reset();
@@ -78,7 +78,7 @@ void Manager::requireReady() const {
 void Manager::appendAudio(const platform::AVAudioPCMBuffer& buffer) { audio_.append(buffer); }
 
 void Manager::process(const platform::AVAudioPCMBuffer& buffer) {
-    std::optional<OperationGate::Turn> turn;
+    std::optional<platform::OperationGate::Turn> turn;
     try {
         turn.emplace(gate_);
     } catch (const platform::CancellationError&) {
@@ -155,7 +155,7 @@ void Manager::returnToCheckpoint() {
 std::string Manager::finish() { return finishWithTokenTimings().text; }
 
 Manager::TimedText Manager::finishWithTokenTimings() {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     requireReady();
     const std::int64_t end = audio_.finishSignal();
     decodeWholeChunks();
@@ -184,7 +184,7 @@ Manager::TimedText Manager::finishWithTokenTimings() {
 }
 
 void Manager::reset() {
-    const OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UninterruptedTurn turn(gate_);
     resetStream();
 }
 

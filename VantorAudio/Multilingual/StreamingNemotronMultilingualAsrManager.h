@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Platform/Tasks/OperationGate.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/Interruption.h"
-#include "VantorAudio/Foundation/OperationGate.h"
 #include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
 #include "VantorAudio/Multilingual/SharedNemotronMultilingualModels.h"
 #include "VantorAudio/Recognition/ASRResult.h"
@@ -254,11 +254,11 @@ private:
     const AppLogger logger_{"NemotronMultilingualStreaming"};
     const Tuning tuning_;
 
-    OperationGate loadingGate_; ///< for one load at a time
+    platform::OperationGate loadingGate_; ///< for one load at a time
     Interruption loading_;
 
     // Written under the gate alone.
-    mutable OperationGate gate_;
+    mutable platform::OperationGate gate_;
     std::map<NemotronNetwork, platform::MLPredictionOptions> predictionOptions_;
     std::optional<NemotronMelExtractor> melExtractor_, prefetchMelExtractor_;
     std::optional<platform::Path> modelDirectory_; ///< of the networks, if they came from one

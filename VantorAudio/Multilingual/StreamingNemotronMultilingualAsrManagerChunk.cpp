@@ -3,9 +3,9 @@
 #include "Platform/Compute/VectorMath.h"
 #include "Platform/System/Environment.h"
 #include "Platform/Tasks/Task.h"
-#include "VantorAudio/NemotronStreaming/NemotronMelCache.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/NemotronMelCache.h"
 
 #include <chrono>
 #include <cmath>

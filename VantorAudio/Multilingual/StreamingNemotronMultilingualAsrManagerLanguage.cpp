@@ -34,7 +34,7 @@ bool nemotronBiasLogEnabled() {
 } // namespace
 
 void Manager::setLanguage(const std::optional<std::string>& language) {
-    const OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UninterruptedTurn turn(gate_);
     returnToCheckpoint();
     const std::int64_t id = config_.promptId(language);
     currentPromptId_ = std::int32_t(id);
@@ -44,7 +44,7 @@ void Manager::setLanguage(const std::optional<std::string>& language) {
 }
 
 void Manager::setForcedPrefix(bool enabled) {
-    const OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UninterruptedTurn turn(gate_);
     returnToCheckpoint();
     useForcedPrefix_ = enabled;
     logger_.info(enabled ? "Forced prefix enabled" : "Forced prefix disabled");
@@ -86,7 +86,7 @@ void Manager::applyForcedPrefixIfNeeded() {
 }
 
 void Manager::setCustomVocabulary(std::vector<CustomVocabularyTerm> terms) {
-    const OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UninterruptedTurn turn(gate_);
     returnToCheckpoint();
     vocabularyTerms_ = std::move(terms);
     rebuildVocabularyBias();

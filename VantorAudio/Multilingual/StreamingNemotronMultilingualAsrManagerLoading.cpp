@@ -54,9 +54,9 @@ void logSpeculation(const AppLogger& logger, bool hasBatchedJoint, std::int64_t 
 
 void Manager::loadModels(const platform::Path& folder) {
     const Interruption::Scope scope(loading_);
-    const OperationGate::Turn loadingTurn(loadingGate_);
+    const platform::OperationGate::Turn loadingTurn(loadingGate_);
     SharedNemotronMultilingualModels models = open(folder);
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     begin(models, folder);
     logger_.info(
         fmt::format("Nemotron multilingual models loaded successfully ({}ms chunks).", config_.chunkMs));
@@ -65,9 +65,10 @@ void Manager::loadModels(const platform::Path& folder) {
 void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
     shared.config.requireUsable();
     const Interruption::Scope scope(loading_);
-    const OperationGate::Turn loadingTurn(loadingGate_); // the last call's models are there in the end
+    const platform::OperationGate::Turn loadingTurn(
+        loadingGate_); // the last call's models are there in the end
     SharedNemotronMultilingualModels models = shared;
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     begin(models, std::nullopt);
     logger_.info(fmt::format("Nemotron multilingual manager initialized from shared models ({}ms chunks).",
                              config_.chunkMs));

@@ -5,11 +5,11 @@
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/ModelHub/ModelNames.h"
-#include "VantorAudio/NemotronStreaming/NemotronMelCache.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/EncoderCacheManager.h"
 #include "VantorAudio/Recognition/ModelInputs.h"
+#include "VantorAudio/Recognition/NemotronMelCache.h"
 
 #include <fmt/format.h>
 

@@ -3,9 +3,9 @@
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Path.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
-#include "VantorAudio/NemotronStreaming/NemotronStreamingConfig.h"
 #include "VantorAudio/Recognition/ASRResult.h"
 #include "VantorAudio/Recognition/LiveRecognizer.h"
+#include "VantorAudio/Recognition/NemotronStreamingConfig.h"
 #include "VantorAudio/Recognition/RnntDecoder.h"
 #include "VantorAudio/Recognition/Tokenizer.h"
 

@@ -8,13 +8,13 @@
 namespace vantor {
 
 void LiveRecognizer::processBufferedAudio() {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     requireLoaded();
     decodeWindows(false);
 }
 
 void LiveRecognizer::process(const platform::AVAudioPCMBuffer& buffer) {
-    std::optional<OperationGate::Turn> turn;
+    std::optional<platform::OperationGate::Turn> turn;
     try {
         turn.emplace(gate_);
     } catch (const platform::CancellationError&) {
@@ -27,7 +27,7 @@ void LiveRecognizer::process(const platform::AVAudioPCMBuffer& buffer) {
 }
 
 std::string LiveRecognizer::finish() {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     requireLoaded();
     decodeWindows(true);
     return finishedText();
@@ -47,7 +47,7 @@ void LiveRecognizer::decodeWindows(bool isFinal) {
 }
 
 void LiveRecognizer::reset() {
-    const OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UninterruptedTurn turn(gate_);
     resetStream();
     audio_.clear();
     setTranscript("");
@@ -55,7 +55,7 @@ void LiveRecognizer::reset() {
 
 void LiveRecognizer::cleanup() {
     loading_.interrupt();
-    const OperationGate::UninterruptedTurn turn(gate_);
+    const platform::OperationGate::UninterruptedTurn turn(gate_);
     try {
         resetStream();
     } catch (const std::exception&) {

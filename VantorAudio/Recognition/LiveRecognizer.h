@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Platform/Models/MLFeatureProvider.h"
+#include "Platform/Tasks/OperationGate.h"
 #include "VantorAudio/Foundation/Interruption.h"
-#include "VantorAudio/Foundation/OperationGate.h"
 #include "VantorAudio/Recognition/LiveAudio.h"
 #include "VantorAudio/Recognition/StreamingAsrManager.h"
 
@@ -82,21 +82,21 @@ protected:
     template<class Models, class Load, class Begin>
     void replace(std::unique_ptr<Models>& models, const Load& load, const Begin& begin) {
         const Interruption::Scope scope(loading_);
-        const OperationGate::Turn loadingTurn(loadingGate_);
+        const platform::OperationGate::Turn loadingTurn(loadingGate_);
         std::unique_ptr<Models> next = load(); // then the old ones, which go last
-        const OperationGate::Turn turn(gate_);
+        const platform::OperationGate::Turn turn(gate_);
         begin(*next);
         models.swap(next);
         hasModels_ = true;
     }
 
-    OperationGate gate_; ///< for all calls that don't return at once, but not while they load
+    platform::OperationGate gate_; ///< for all calls that don't return at once, but not while they load
     LiveAudio audio_;
 
 private:
     void decodeWindows(bool isFinal);
 
-    OperationGate loadingGate_; ///< for one load at a time
+    platform::OperationGate loadingGate_; ///< for one load at a time
     Interruption loading_;
     std::atomic<bool> hasModels_ = false;
 

@@ -85,7 +85,7 @@ std::int64_t SlidingWindowAsrManager::samples(double seconds) const {
 }
 
 void SlidingWindowAsrManager::startStreaming(AudioSource source) {
-    const OperationGate::Turn turn(lifecycle_);
+    const platform::OperationGate::Turn turn(lifecycle_);
     config_.validate();
     // Such windows would never end, or leave sound out.
     if (samples(config_.chunkSeconds) < 1 || config_.leftContextSeconds < 0 ||
@@ -99,7 +99,7 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
     if (std::exchange(hasStarted_, true))
         revisions_.fail(streamError(SlidingWindowTokenStreamError::Case::unavailableJob));
     endTask();
-    const OperationGate::Turn work(work_);
+    const platform::OperationGate::Turn work(work_);
     job_ = {};
     job_.firstSample = nextCenter_;
     job_.decoderState.emplace(recognizer->decoderLayerCount());
@@ -148,7 +148,7 @@ void SlidingWindowAsrManager::recognize(AudioQueue queue) {
 
 /// Also when the stream is being cancelled: the next one goes on with this sound.
 void SlidingWindowAsrManager::takeIn(const platform::AVAudioPCMBuffer& buffer) {
-    const OperationGate::UninterruptedTurn turn(work_);
+    const platform::OperationGate::UninterruptedTurn turn(work_);
     try {
         audio_.append(buffer);
     } catch (const std::exception& error) {
@@ -162,7 +162,7 @@ void SlidingWindowAsrManager::takeIn(const platform::AVAudioPCMBuffer& buffer) {
 /// Between two windows others have their turn.
 void SlidingWindowAsrManager::processWindows(bool isFinal) {
     while (true) {
-        const OperationGate::Turn turn(work_);
+        const platform::OperationGate::Turn turn(work_);
         const auto window = nextWindow(isFinal);
         if (!window) return;
         process(*window);
@@ -361,7 +361,7 @@ void SlidingWindowAsrManager::announce(const SlidingWindowTranscriptionUpdate& u
 }
 
 std::string SlidingWindowAsrManager::finish() {
-    const OperationGate::Turn turn(lifecycle_);
+    const platform::OperationGate::Turn turn(lifecycle_);
     logger().info("Finishing sliding-window ASR...");
     const platform::Task<> task = [&] {
         std::lock_guard lock(mutex_);
@@ -377,7 +377,7 @@ std::string SlidingWindowAsrManager::finish() {
         }
         task.value(); // throws when somebody has cancelled the stream meanwhile
     }
-    const OperationGate::Turn work(work_);
+    const platform::OperationGate::Turn work(work_);
     if (job_.processedWindows == 0 && job_.lastError) {
         logger().error(fmt::format("All {} window(s) failed to process; throwing last error instead of "
                                    "returning an empty transcript",
@@ -403,7 +403,7 @@ std::string SlidingWindowAsrManager::finalText() {
 }
 
 void SlidingWindowAsrManager::reset() {
-    const OperationGate::UninterruptedTurn turn(work_);
+    const platform::OperationGate::UninterruptedTurn turn(work_);
     revisions_.fail(cancellation());
     const auto recognizer = this->recognizer();
     job_ = {};
@@ -425,9 +425,9 @@ void SlidingWindowAsrManager::cancel() {
         if (auto updates = updates_.lock()) updates->finish();
         updates_ = {};
     }
-    const OperationGate::UninterruptedTurn turn(lifecycle_);
+    const platform::OperationGate::UninterruptedTurn turn(lifecycle_);
     endTask();
-    const OperationGate::UninterruptedTurn work(work_);
+    const platform::OperationGate::UninterruptedTurn work(work_);
     nextCenter_ = audio_.finishSignal();
     audio_.release(nextCenter_);
     std::lock_guard lock(mutex_);

@@ -2,9 +2,9 @@
 
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/System/Path.h"
+#include "Platform/Tasks/OperationGate.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
-#include "VantorAudio/Foundation/OperationGate.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 #include "VantorAudio/Recognition/LiveAudio.h"
 #include "VantorAudio/SlidingWindow/LiveTranscript.h"
@@ -120,10 +120,10 @@ private:
     const SlidingWindowAsrConfig config_;
     TokenRevisions revisions_;
 
-    OperationGate lifecycle_; ///< starting and ending
+    platform::OperationGate lifecycle_; ///< starting and ending
     bool hasStarted_ = false;
 
-    OperationGate work_; ///< for these three; held while a window is decoded
+    platform::OperationGate work_; ///< for these three; held while a window is decoded
     LiveAudio audio_;
     std::int64_t nextCenter_ = 0; ///< where the next window's new sound begins
     Job job_;

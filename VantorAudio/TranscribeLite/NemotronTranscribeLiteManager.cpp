@@ -98,7 +98,7 @@ NemotronTranscribeLiteManager NemotronTranscribeLiteManager::load(platform::MLCo
 }
 
 void NemotronTranscribeLiteManager::warmup() {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     predict(models_.encoder, "mel", WindowInput(config::nMels, config::windowMelFrames).array(),
             config::windowEncoderFrames);
     predict(models_.ctcHead, "states",
@@ -185,7 +185,7 @@ NemotronTranscribeLiteManager::greedyWords(std::span<const int> tokenIds) const 
 }
 
 NemotronTranscribeLiteResult NemotronTranscribeLiteManager::transcribe(std::span<const float> audio) {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     const double start = steadySeconds();
     const Encoded encoded = encode(audio);
     const double encodedAt = steadySeconds();

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Platform/Tasks/OperationGate.h"
 #include "VantorAudio/Diarization/Nemotron/Nemotron3Diarizer.h"
 #include "VantorAudio/Foundation/AudioMelSpectrogram.h"
-#include "VantorAudio/Foundation/OperationGate.h"
 #include "VantorAudio/TranscribeLite/NemotronTranscribeLiteModels.h"
 #include "VantorAudio/TranscribeLite/NemotronTranscribeLiteResult.h"
 
@@ -55,7 +55,7 @@ private:
 
     const NemotronTranscribeLiteModels models_;
     const Diarizer diarizer_;
-    OperationGate gate_; ///< for `mel_`
+    platform::OperationGate gate_; ///< for `mel_`
     AudioMelSpectrogram mel_;
 };
 

@@ -22,7 +22,7 @@ void UnifiedAsrManager::begin(const UnifiedEngine&) {
 }
 
 std::string UnifiedAsrManager::finish() {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     requireLoaded();
     const std::int64_t end = audio_.finishSignal();
     const std::string text = transcribeAll(audio_.samples(audio_.begin(), end)).text;
@@ -42,7 +42,7 @@ std::string UnifiedAsrManager::transcribe(const platform::AVAudioPCMBuffer& buff
 }
 
 ASRResult UnifiedAsrManager::transcribeDetailed(std::span<const float> samples) {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     requireLoaded();
     return transcribeAll(samples);
 }

@@ -52,7 +52,7 @@ void UnifiedRecognizer::configureVocabularyBoosting(const CustomVocabularyContex
 }
 
 void UnifiedRecognizer::configureVocabularyBoosting(VocabularyBoosting boosting) {
-    const OperationGate::Turn turn(gate_);
+    const platform::OperationGate::Turn turn(gate_);
     boosting_ = std::move(boosting);
     boostingChanged();
 }

@@ -4,8 +4,8 @@
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
 #include "VantorAudio/Multilingual/SharedNemotronMultilingualModels.h"
-#include "VantorAudio/NemotronStreaming/NemotronMelCache.h"
 #include "VantorAudio/Recognition/ASRError.h"
+#include "VantorAudio/Recognition/NemotronMelCache.h"
 
 #include <gmock/gmock.h>
 

@@ -6,7 +6,7 @@
 #include <list>
 #include <mutex>
 
-namespace vantor {
+namespace platform {
 
 /// Lets one operation at a time through, in the order of their coming. Any thread.
 class OperationGate {
@@ -16,19 +16,18 @@ public:
     public:
         /// Waits for it. Throws CancellationError, also when the turn comes to a task that is cancelled.
         explicit Turn(OperationGate& gate) : gate_(gate) {
-            const platform::CancellationHandler wake([&gate] {
+            const CancellationHandler wake([&gate] {
                 std::lock_guard lock(gate.mutex_);
                 gate.changed_.notify_all();
             });
             std::unique_lock lock(gate.mutex_);
             place_ = gate.queue_.insert(gate.queue_.end(), 0);
-            gate.changed_.wait(lock,
-                               [&] { return place_ == gate.queue_.begin() || platform::isCancelled(); });
-            if (!platform::isCancelled()) return;
+            gate.changed_.wait(lock, [&] { return place_ == gate.queue_.begin() || isCancelled(); });
+            if (!isCancelled()) return;
             gate.queue_.erase(place_);
             gate.changed_.notify_all();
             lock.unlock();
-            throw platform::CancellationError();
+            throw CancellationError();
         }
         Turn(const Turn&) = delete;
         ~Turn() {
@@ -48,7 +47,7 @@ public:
         explicit UninterruptedTurn(OperationGate& gate) : turn_(gate) {}
 
     private:
-        const platform::CancellationScope scope_{platform::Cancellation()};
+        const CancellationScope scope_{Cancellation()};
         const Turn turn_;
     };
 
@@ -58,4 +57,4 @@ private:
     std::list<char> queue_; ///< the first one works
 };
 
-} // namespace vantor
+} // namespace platform

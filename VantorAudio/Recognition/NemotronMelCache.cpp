@@ -1,4 +1,4 @@
-#include "VantorAudio/NemotronStreaming/NemotronMelCache.h"
+#include "VantorAudio/Recognition/NemotronMelCache.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "VantorAudio/NemotronStreaming/NemotronStreamingConfig.h"
+#include "VantorAudio/Recognition/NemotronStreamingConfig.h"
 
 #include "Platform/System/Files.h"
 #include "VantorAudio/Recognition/ASRError.h"

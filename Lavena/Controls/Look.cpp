@@ -318,7 +318,7 @@ QSize Look::sizeFromContents(ContentsType type, const QStyleOption* option, cons
     case CT_LineEdit:
         return contents + QSize(step(3), step(2));
     case CT_ComboBox:
-        return contents + QSize(step(3) + Style::symbolSize() + step(2), step(2.5));
+        return contents + QSize(Style::symbolSize() + step(6), step(2.5));
     case CT_SpinBox:
         return contents + QSize(step(1.5) + step(4), step(1));
     case CT_ProgressBar:

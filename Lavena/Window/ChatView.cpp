@@ -85,6 +85,7 @@ ChatView::ChatView(AppModel& model)
       usage_(new Label({}, Colour::softer, Style::TextSize::caption)) {
     auto* title = new Label(L::chat(), Colour::text, Style::TextSize::title, QFont::DemiBold);
     title->setContentsMargins(step(2.5), 0, step(2.5), 0);
+    title->setMinimumHeight(Style::symbolSize() + step(2)); // in line with the transcript's and its buttons
     items_->onLink = [this](const QString& address) { model_.openLink(address.toStdString()); };
     question_->onReturn = [this] { send(); };
     question_->onChange = [this] { send_->setEnabled(model_.canAsk(question_->text())); };
@@ -111,7 +112,7 @@ ChatView::ChatView(AppModel& model)
     below->addWidget(privacy_);
     below->addWidget(usage_);
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(0, step(2.5), 0, step(2.5));
+    column->setContentsMargins(0, step(2), 0, step(2.5));
     column->setSpacing(step(1.75));
     column->addWidget(title);
     column->addWidget(items_, 1);

@@ -69,7 +69,7 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent*) override {
-        const int content = std::min(step(109), width());
+        const int content = std::min(std::max(step(109), content_->minimumSizeHint().width()), width());
         content_->setFixedSize(content, content_->heightForWidth(content));
         QRect place(0, 0, content, std::min(content_->height(), height()));
         if (content_->height() > height())
@@ -146,7 +146,7 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     all->addWidget(parts.below, 1);
 
     chooseSize();
-    const int side = left->minimumSizeHint().width(), rest = width() - side;
+    const int side = left->sizeHint().width(), rest = width() - side;
     halves->setSizes({side, rest});
     meeting->setSizes({rest * 52 / 100, rest * 48 / 100});
 

@@ -168,7 +168,7 @@ public:
         return true;
     }
 
-    /// Wide enough for the second line of a long meeting, and a scroll bar beside it.
+    /// Wide enough for the second line of a long meeting.
     static int leastWidth() {
         double widest = 0;
         for (int month = 1; month <= 12; ++month) {
@@ -176,11 +176,20 @@ public:
             const QString line = plain(captionOf(date, 1000));
             widest = std::max(widest, QFontMetricsF(Style::caption()).horizontalAdvance(line));
         }
-        const int scrollBar = QApplication::style()->pixelMetric(QStyle::PM_ScrollBarExtent);
-        return int(std::ceil(widest)) + margin() + 2 * inset() + std::max(scrollBar, margin());
+        return widthAround(widest);
+    }
+    /// Wide enough for the title of a meeting that is recorded.
+    static int liveWidth() {
+        const QString title = plain(L::meetingTitle(platform::calendar::fromLocal({2028, 12, 28, 22, 58})));
+        return widthAround(dot() + QFontMetricsF(titleFont(true)).horizontalAdvance(title));
     }
 
 private:
+    /// With a scroll bar beside it.
+    static int widthAround(double text) {
+        const int scrollBar = QApplication::style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+        return int(std::ceil(text)) + margin() + 2 * inset() + std::max(scrollBar, margin());
+    }
     static int margin() { return step(1.75); } ///< around the box of a row
     static int inset() { return step(2); }     ///< from there to its texts
     static QRectF frame(const QStyleOptionViewItem& option) {
@@ -195,7 +204,8 @@ private:
         return Style::font(Style::TextSize::body, isSelected ? QFont::DemiBold : QFont::Normal);
     }
     /// What a title leaves to the dot of the meeting that is recorded.
-    int dotWidth(int row) const { return rows_.isLive(row) ? Style::symbolSize() + 1 : 0; }
+    int dotWidth(int row) const { return rows_.isLive(row) ? dot() : 0; }
+    static int dot() { return Style::symbolSize() + 1; }
 
     static void drawLine(QPainter& painter, const QRectF& box, const QFont& font, Colour colour,
                          std::string_view text, Qt::TextElideMode elide = Qt::ElideMiddle) {
@@ -282,6 +292,9 @@ void Sidebar::showSelection() {
 
 QSize Sidebar::minimumSizeHint() const {
     return {painter_->leastWidth(), QListView::minimumSizeHint().height()};
+}
+QSize Sidebar::sizeHint() const {
+    return {std::max(painter_->leastWidth(), painter_->liveWidth()), QListView::sizeHint().height()};
 }
 
 void Sidebar::contextMenuEvent(QContextMenuEvent* event) {

@@ -14,6 +14,7 @@ public:
     ~Sidebar() override;
 
     QSize minimumSizeHint() const override;
+    QSize sizeHint() const override;
 
 private:
     class Rows;

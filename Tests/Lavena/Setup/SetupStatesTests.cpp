@@ -5,8 +5,10 @@
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
 #include <QAbstractButton>
+#include <QComboBox>
 #include <QLabel>
 #include <QScrollArea>
+#include <QStyleOptionComboBox>
 
 using namespace lavena;
 
@@ -61,11 +63,24 @@ protected:
     platform::Stream<bool> hold; ///< what is under way stays so
 };
 
-/// Labels and buttons that don't have the room they need.
+/// Has all the width that it wants, and its text still isn't wholly seen.
+bool isCut(const QComboBox& choice) {
+    QStyleOptionComboBox option;
+    option.initFrom(&choice);
+    const int room = choice.style()
+                         ->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, &choice)
+                         .width();
+    return choice.width() >= choice.sizeHint().width() &&
+           room - 2 < choice.fontMetrics().horizontalAdvance(choice.currentText());
+}
+
+/// Labels, buttons and choices that don't have the room they need.
 std::vector<std::string> cut(const QScrollArea& area) {
     std::vector<std::string> result;
     for (const QWidget* each : area.widget()->findChildren<QWidget*>()) {
         if (!each->isVisible()) continue;
+        if (const auto* choice = dynamic_cast<const QComboBox*>(each); choice && isCut(*choice))
+            result.push_back(choice->currentText().toStdString());
         const auto* label = dynamic_cast<const QLabel*>(each);
         const auto* button = dynamic_cast<const QAbstractButton*>(each);
         if (!label && !button) continue;

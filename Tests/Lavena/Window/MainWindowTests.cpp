@@ -155,9 +155,14 @@ TEST_F(MainWindowTests, WideLettersHaveRoomInASmallWindow) {
             QFont wide = before;
             wide.setLetterSpacing(QFont::PercentageSpacing, percent);
             QApplication::setFont(wide);
+            change([](LavenaSettings& settings) { settings.onboardingDone = false; });
             window.reset();
             open();
             window->resize(960, 580);
+            pump();
+            for (const auto* choice : find<Onboarding>()->findChildren<QRadioButton*>())
+                EXPECT_GE(choice->width(), choice->sizeHint().width()) << choice->text().toStdString();
+            button(L::continueSetup())->click();
             model->setSelection(SidebarItem{meeting});
             pump();
             for (const QuickAction action : allQuickActions) {

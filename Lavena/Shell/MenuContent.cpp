@@ -65,7 +65,7 @@ std::string MenuContent::statusLine() const {
     const AppState& state = this->state();
     if (const auto meeting = model_.recordingMeeting(); meeting && state.recording.isRecording())
         return "● " + L::recording() + " · " +
-               TranscriptFormatter::timestamp(platform::Date::now() - meeting->startedAt);
+               TranscriptFormatter::timestamp(model_.meetingTime() - meeting->startedAt);
     if (quitting_.isUnderWay() && !state.identifyingSpeakers.empty()) return L::identifyingSpeakers();
     if (state.activeCallApp) return L::callInProgress(model_.callAppName(*state.activeCallApp));
     if (state.modelStatus.kind == ModelStatus::Case::loading) return L::modelLoading();

@@ -203,6 +203,7 @@ PrivateSoundServer::plugInMicrophone(const std::string& name, int sampleRate, in
     state->pipe = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
     if (state->module.empty() || state->pipe < 0)
         throw std::runtime_error("Private sound server: no microphone " + name);
+    fcntl(state->pipe, F_SETPIPE_SZ, 1 << 20); // a busy machine lets the server wait for seconds
     state->sampleRate = sampleRate;
     state->channels = channels;
     state->thread =

@@ -100,6 +100,7 @@ struct AppModel::Jobs {
 
     // Recording.cpp
     std::optional<LiveMeeting> live;
+    std::string storingError; ///< the last that was shown
     void setRecording(RecordingState recording);
     void createMeeting(const std::optional<std::string>& autoApp);
     void startSources(const Meeting& meeting, double startSeconds, const std::optional<std::string>& autoApp);

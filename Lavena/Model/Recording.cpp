@@ -79,7 +79,15 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
     pipeline->onBacklogChange = counter(&AppState::backlog);
     pipeline->onEchoSuppressed = counter(&AppState::echoSuppressed);
     pipeline->onError = [this, mailbox](const std::exception_ptr& failure) {
-        mailbox->post([this, failure] { model.showError(L::describe(failure)); });
+        mailbox->post([this, failure] {
+            try {
+                std::rethrow_exception(failure);
+            } catch (const StoreError& full) {
+                model.showError(storingError = L::describe(full));
+            } catch (const std::exception& lost) {
+                model.showError(L::describe(lost));
+            }
+        });
     };
     pipeline->onSourceError = [this, mailbox](Speaker speaker, const std::exception_ptr& failure) {
         mailbox->post([this, speaker, failure] {
@@ -126,6 +134,7 @@ void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
 }
 
 void AppModel::Jobs::stored(const Segment& segment) {
+    takeBack(storingError); // what waited for room comes first
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
     if (live && live->id == segment.meetingId) ++live->utterances;

@@ -262,9 +262,11 @@ TEST_F(RecordingTests, WhatAFullDiskRefusesAtTheEndIsStoredLater) {
     pass(180);
     ASSERT_TRUE(state().meeting->endedAt);
     EXPECT_EQ(state().segments.size(), 1u);
+    EXPECT_TRUE(state().banner);
     database.execute("DROP TRIGGER fuller");
     pass(180);
     EXPECT_EQ(state().segments.size(), 2u);
+    EXPECT_FALSE(state().banner);
     EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
     EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
                 testing::HasSubstr("- End: "));

@@ -319,8 +319,8 @@ QSize Look::sizeFromContents(ContentsType type, const QStyleOption* option, cons
         return contents + QSize(step(3), step(2));
     case CT_ComboBox:
         return contents + QSize(Style::symbolSize() + step(6), step(2.5));
-    case CT_SpinBox:
-        return contents + QSize(step(1.5) + step(4), step(1));
+    case CT_SpinBox: // whose buttons don't shrink with the letters
+        return contents + QSize(step(1.5) + std::max(step(4), 20), step(1));
     case CT_ProgressBar:
         return {step(30), step(2)};
     case CT_ToolButton:

@@ -1,6 +1,7 @@
 #include "Platform/Models/Kernels/Attention.h"
 
 #include "Platform/Models/Kernels/Batch.h"
+#include "Platform/Models/Kernels/Elementwise.h"
 #include "Platform/Models/Kernels/Gemm.h"
 #include "Platform/Models/Kernels/IntegerAttention.h"
 #include "Platform/Models/Kernels/Parallel.h"
@@ -11,6 +12,7 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <optional>
 
 namespace platform::network {
 namespace {
@@ -52,6 +54,40 @@ struct Mask {
     }
 };
 
+/// `AttentionForm::hasNewest`, for a single query.
+struct Newest {
+    Operand elsewhere, here, key, value;
+
+    Newest(Call& call, const Places& queries, const Places& keys, const Places& values)
+        : elsewhere(realInput(call, "elsewhere")),
+          here(realInput(call, "here")),
+          key(realInput(call, "newest_key")),
+          value(realInput(call, "newest_value")) {
+        if (queries.count != 1 || elsewhere.type.count() != keys.count || here.type.count() != keys.count ||
+            key.type.count() * keys.count != keys.operand.type.count() ||
+            value.type.count() * values.count != values.operand.type.count())
+            call.refuse("its newest place doesn't fit");
+    }
+
+    void joinScores(const Run& run, const float* query, const float* newest, std::int64_t width,
+                    float* scores, std::int64_t count) const {
+        float score = 0;
+        for (std::int64_t i = 0; i < width; ++i) score += query[i] * newest[i];
+        const float *const others = run.in<float>(elsewhere), *const one = run.in<float>(here);
+        for (std::int64_t i = 0; i < count; ++i) scores[i] = scores[i] * others[i] + score * one[i];
+    }
+    /// Takes its share out of the weights.
+    float share(const Run& run, float* weights, std::int64_t count) const {
+        const float *const others = run.in<float>(elsewhere), *const one = run.in<float>(here);
+        float share = 0;
+        for (std::int64_t i = 0; i < count; ++i) {
+            share += weights[i] * one[i];
+            weights[i] *= others[i];
+        }
+        return share;
+    }
+};
+
 } // namespace
 
 Kernel prepareAttention(Call& call, const AttentionForm& form) {
@@ -90,7 +126,7 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
                                     form.resultIsTransposed ? query.count : value.width})
         kernel.results[0].shape.push_back(size);
     if (const IntegerAttention integers(key.count, query.width, value.width, form.scale);
-        call.eightBitWidth() > 0 && !hasMask && key.operand.type.kind == Kind::real &&
+        call.eightBitWidth() > 0 && !hasMask && !form.hasNewest && key.operand.type.kind == Kind::real &&
         value.operand.type.kind == Kind::real &&
         query.width * static_cast<std::int64_t>(query.offsets.size()) >= call.eightBitWidth() &&
         IntegerAttention::suits(query.count, key.count, query.width)) {
@@ -123,6 +159,8 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
         };
         return kernel;
     }
+    const auto newest =
+        form.hasNewest ? std::optional<Newest>(std::in_place, call, query, key, value) : std::nullopt;
     // As many queries at a time as leave their scores in the cache of one core.
     constexpr std::int64_t block = 96;
     const std::int64_t blocks = (query.count + block - 1) / block;
@@ -157,10 +195,18 @@ Kernel prepareAttention(Call& call, const AttentionForm& form) {
                 } else {
                     const Matrix queries = query.rows(run, head).from(first, 0);
                     multiplyHere(count, keys, query.width, queries, key.columns(run, head), scores, keys);
+                    if (newest)
+                        newest->joinScores(run, queries.elements,
+                                           run.in<float>(newest->key) + key.offsets[head] / keys, key.width,
+                                           scores, keys);
                     finishScores(keys, 1);
                     softmaxRows(scores, scores, count, keys);
+                    const float share = newest ? newest->share(run, scores, keys) : 0;
                     multiplyHere(count, value.width, keys, {scores, keys, false}, value.rows(run, head),
                                  result + first * value.width, value.width);
+                    if (newest)
+                        for (std::int64_t i = 0; i < value.width; ++i)
+                            result[i] += share * run.in<float>(newest->value)[value.offsets[head] / keys + i];
                 }
             }));
     };
@@ -173,7 +219,8 @@ void addAttention(KernelTable& table) {
                                        .keyIsTransposed = call.boolean("key_is_transposed"),
                                        .valueIsTransposed = call.boolean("value_is_transposed"),
                                        .resultIsTransposed = call.boolean("result_is_transposed"),
-                                       .scale = call.real("scale")});
+                                       .scale = call.real("scale"),
+                                       .hasNewest = call.has("here")});
     };
     table["scaled_dot_product_attention"] = [](Call& call) {
         const Shape shape = call.typeOf("query").shape;

@@ -9,6 +9,9 @@ struct AttentionForm {
     bool queryIsTransposed = false, keyIsTransposed = false, valueIsTransposed = false,
          resultIsTransposed = false;
     float scale = 1;
+    /// Whether the key and value of one more place come apart from the others: "newest_key" and
+    /// "newest_value". The others count as much as "elsewhere" says, and this one as "here" says.
+    bool hasNewest = false;
 };
 
 /// The operation that stands for a whole attention once it is fused. Each field of `AttentionForm` is an

@@ -316,6 +316,7 @@ Kernel split(Call& call) {
 
     Kernel kernel;
     const bool liesTogether = product(shape, 0, axis) == 1;
+    if (!liesTogether && x.type.kind == Kind::half) call.refuse("its results have other shapes");
     const Shape steps = rowMajorSteps(shape);
     struct Part {
         std::int64_t offset;

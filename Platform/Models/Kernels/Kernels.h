@@ -36,7 +36,8 @@ struct TensorType {
     Kind kind = Kind::real;
     Shape shape;
     std::int64_t count() const;
-    std::int64_t bytes() const { return count() * (kind == Kind::half ? 2 : 4); }
+    std::int64_t elementBytes() const { return kind == Kind::half ? 2 : 4; }
+    std::int64_t bytes() const { return count() * elementBytes(); }
     bool operator==(const TensorType&) const = default;
 };
 

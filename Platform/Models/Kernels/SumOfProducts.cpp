@@ -2,7 +2,6 @@
 
 #include "Platform/Models/Kernels/Elementwise.h"
 
-#include <array>
 #include <utility>
 
 namespace platform::network {
@@ -33,28 +32,6 @@ Rows rowsFor(std::size_t moving, std::index_sequence<all...>) {
     return variants[moving];
 }
 
-/// a = a · b + c · d, where b and d are rows that all rows of `a` share and c is a column. Almost everywhere
-/// b is 1 and d is 0, and nothing changes. False if it isn't so, and nothing was done.
-bool changeFew(float* a, const float* b, const float* c, const float* d, std::int64_t rows,
-               std::int64_t columns) {
-    std::array<std::int64_t, 8> places;
-    std::size_t count = 0;
-    for (std::int64_t i = 0; i < columns; ++i) {
-        if (b[i] == 1 && d[i] == 0) continue;
-        if (count == places.size()) return false;
-        places[count++] = i;
-    }
-    // Rows lie far apart, and each is waited for.
-    parallelFor(rows, 128, [&](std::int64_t first, std::int64_t last) {
-        for (std::int64_t row = first; row < last; ++row)
-            for (std::size_t i = 0; i < count; ++i) {
-                float& element = a[row * columns + places[i]];
-                element = element * b[places[i]] + c[row] * d[places[i]];
-            }
-    });
-    return true;
-}
-
 /// a · b + c · d, element by element: how a decoder without a state of its own puts a new column into its
 /// caches.
 Kernel prepareSumOfProducts(Call& call) {
@@ -68,14 +45,8 @@ Kernel prepareSumOfProducts(Call& call) {
     Kernel kernel;
     kernel.results = {{Kind::real, plan.shape}};
     kernel.mayOverwriteInput = true;
-    const bool mayChangeFew = moving == 0b1011 && plan.outer.empty() &&
-                              plan.rowStep == std::array<std::int64_t, 4>{plan.run, 0, 1, 0};
     kernel.run = [=](const Run& run) {
         float* const to = run.out<float>();
-        if (mayChangeFew && to == run.in<float>(factors[0]) &&
-            changeFew(to, run.in<float>(factors[1]), run.in<float>(factors[2]), run.in<float>(factors[3]),
-                      plan.rows, plan.run))
-            return;
         plan.walk(2, [&](const auto& at, std::int64_t place, std::int64_t count, std::int64_t length) {
             Factors from;
             for (std::size_t n = 0; n < 4; ++n) from[n] = run.in<float>(factors[n]) + at[n];

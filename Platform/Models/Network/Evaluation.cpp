@@ -180,7 +180,8 @@ std::vector<Tensor> runOnce(const Kernel& kernel, const std::vector<Tensor>& ope
             const auto& memory = operands[kernel.views[i].input.slot].memory;
             Tensor view;
             view.type = kernel.results[i];
-            view.memory = {memory, static_cast<std::int32_t*>(memory.get()) + kernel.views[i].offset};
+            view.memory = {memory, static_cast<std::byte*>(memory.get()) +
+                                       kernel.views[i].offset * view.type.elementBytes()};
             results.push_back(std::move(view));
         }
         return results;

@@ -206,7 +206,45 @@ private:
         setting("value_is_transposed", isTransposed ? !transposesX : transposesY);
         setting("result_is_transposed", isTransposed);
         arguments.push_back({"scale", {literal(ElementType::fp32, static_cast<float>(scale))}});
+        const bool isOneQuery = isTransposed && flag(*first, "transpose_x") && shapeOf(query).back() == 1;
+        const Cache keys = isOneQuery ? cacheBehind(key) : Cache{},
+                    values = isOneQuery ? cacheBehind(value) : Cache{};
+        const bool haveNewest = keys.sum && values.sum &&
+                                argument(*keys.sum, "b") == argument(*values.sum, "b") &&
+                                argument(*keys.sum, "d") == argument(*values.sum, "d");
+        if (haveNewest) {
+            arguments.push_back({"elsewhere", {argument(*keys.sum, "b")}});
+            arguments.push_back({"here", {argument(*keys.sum, "d")}});
+            arguments.push_back({"newest_key", {argument(*keys.sum, "c")}});
+            arguments.push_back({"newest_value", {argument(*values.sum, "c")}});
+        }
         replace(last, fusedAttention, std::move(arguments));
+        if (!haveNewest) return;
+        for (const Cache& cache : {keys, values}) {
+            auto reshaped = cache.reshape->arguments;
+            for (auto& each : reshaped)
+                if (each.name == "x") each.values = {argument(*cache.sum, "a")};
+            replace(*cache.reshape, "reshape", std::move(reshaped));
+        }
+    }
+
+    /// A decoder's cache with a new column in it, cache · elsewhere + column · here, and then one matrix a
+    /// head. The attention can take the column in by itself, and the cache stays as it is.
+    struct Cache {
+        Operation* reshape = nullptr;
+        const Operation* sum = nullptr; ///< null if it is something else
+    };
+    Cache cacheBehind(ValueIndex matrices) const {
+        Operation* const reshape = onlyMaker(matrices, "reshape");
+        const Operation* const sum = reshape ? onlyMaker(argument(*reshape, "x"), sumOfProducts) : nullptr;
+        const Shape whole = sum ? shapeOf(argument(*sum, "a")) : Shape();
+        if (whole.empty() || std::ranges::count(whole, ValueType::unknown) > 0) return {};
+        Shape row(whole.size(), 1), column = whole;
+        row.back() = whole.back();
+        column.back() = 1;
+        const bool fits = shapeOf(argument(*sum, "b")) == row && shapeOf(argument(*sum, "c")) == column &&
+                          shapeOf(argument(*sum, "d")) == row && shapeOf(matrices).back() == whole.back();
+        return fits ? Cache{reshape, sum} : Cache{};
     }
 
     /// centered = x - mean; centered * rsqrt(mean of centered² + epsilon), perhaps scaled and shifted by

@@ -2,6 +2,7 @@
 
 #include "Platform/Models/MLModelError.h"
 #include "Platform/Models/Network/Fusion.h"
+#include "Platform/Models/Network/InputsInPlace.h"
 #include "Platform/Models/Network/Plan.h"
 #include "Platform/Models/Network/ProgramReader.h"
 #include "Platform/Models/Network/Reuse.h"
@@ -108,6 +109,7 @@ const Function& LoadedFolder::function(const std::string& name) {
         if (std::ranges::any_of(
                 ready.values, [](const Value& value) { return value.constant && value.constant->eightBits; }))
             halveRepeated(ready);
+        readInputsInPlace(ready);
         keepConstants(ready);
         *found->second.function = std::move(ready);
         found->second.isReady = true;

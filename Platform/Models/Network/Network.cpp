@@ -122,8 +122,8 @@ private:
 
     MLModel::Features run(const MLFeatureProvider& given, const MLState* state,
                           const MLPredictionOptions& options) const {
-        const Inputs inputs = inputsFrom(given);
-        const std::vector<void*> states = statesFrom(state);
+        Inputs inputs = inputsFrom(given);
+        std::vector<void*> outside = statesFrom(state);
         const std::shared_ptr<PreparedPlan> prepared = planFor(inputs);
         const Plan& plan = prepared->plan();
         const PreparedPlan::Loan loan(*prepared);
@@ -134,6 +134,11 @@ private:
             fingerprints.push_back(inputs.arrays[input] ? fingerprint(*inputs.arrays[input]) : 0);
         PreparedPlan::Reusable reusable = prepared->reusableFor(fingerprints);
         for (std::size_t i = 0; i < inputs_.size(); ++i) {
+            if (workspace.input(i).type.kind == Kind::half) {
+                inputs.arrays[i] = halvesOf(inputs.arrays[i], *inputs_[i].feature);
+                outside.push_back(inputs.arrays[i]->dataPointer());
+                continue;
+            }
             if (reusable.isFilled && !plan.isReadBesides(i)) continue;
             const MLMultiArray place = arrayOver(workspace.input(i));
             if (inputs.arrays[i])
@@ -141,13 +146,26 @@ private:
             else
                 place.fill(inputs_[i].feature->defaultValue);
         }
-        plan.run(workspace, states, reusable.results, reusable.isFilled);
+        plan.run(workspace, outside, reusable.results, reusable.isFilled);
         // A copy: outputs and states may lie in it, and others may drop theirs meanwhile.
         if (!reusable.isFilled) prepared->keep(reusable);
 
         auto outputs = writeOutputs(workspace, options);
         plan.updateStates(workspace);
         return outputs;
+    }
+
+    /// The given array itself if it lies in half precision without gaps.
+    static MLMultiArray halvesOf(const std::optional<MLMultiArray>& given,
+                                 const MLFeatureDescription& feature) {
+        if (given && given->isContiguous() && given->dataType() == MLMultiArrayDataType::float16)
+            return *given;
+        const MLMultiArray halves(feature.multiArrayConstraint->shape, MLMultiArrayDataType::float16);
+        if (given)
+            copyShared(*given, halves);
+        else
+            halves.fill(feature.defaultValue);
+        return halves;
     }
 
     struct Port {

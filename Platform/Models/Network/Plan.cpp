@@ -69,11 +69,11 @@ Tensor Plan::makeReusable() const {
     return Tensor({Kind::integer, {static_cast<std::int64_t>(reusableBytes_ / 4)}});
 }
 
-void Plan::run(Workspace& workspace, const std::vector<void*>& states, const Tensor& reusable,
+void Plan::run(Workspace& workspace, const std::vector<void*>& outside, const Tensor& reusable,
                bool isFilled) const {
     workspace.regions_[reusableRegion] = reinterpret_cast<std::uintptr_t>(reusable.memory.get());
     const SingleThreaded oneDnn;
-    runSteps(workspace, states, isFilled ? reusableSteps_ : 0);
+    runSteps(workspace, outside, isFilled ? reusableSteps_ : 0);
     for (std::size_t i = 0; i < workspace.outputs_.size(); ++i)
         workspace.outputs_[i] = tensorOf(workspace, function_.body.results[i]);
 }

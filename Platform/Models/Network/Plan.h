@@ -69,9 +69,9 @@ public:
     /// Whether a run that is given the reusable results reads this input all the same.
     bool isReadBesides(std::size_t input) const { return isReadBesides_[input]; }
 
-    /// `states` are the function's states in order. `reusable` holds the results for these inputs if
-    /// `isFilled`, and otherwise after the run.
-    void run(Workspace& workspace, const std::vector<void*>& states, const Tensor& reusable,
+    /// `outside` are the function's states in order, and then the inputs that are read in place. `reusable`
+    /// holds the results for these inputs if `isFilled`, and otherwise after the run.
+    void run(Workspace& workspace, const std::vector<void*>& outside, const Tensor& reusable,
              bool isFilled) const;
     /// Runs a block from its parameters. What is replaced is replaced by then.
     void runBlock(Workspace& workspace, const std::vector<void*>& parameters) const;

@@ -100,7 +100,6 @@ private:
         std::size_t lastStep = 0; ///< the last one that reads any of its values
         Place start;              ///< within the arena: found by layOut
         bool isWritable = true;
-        std::vector<ValueIndex> values = {}; ///< that lie in it
     };
     struct Known {
         mutable std::optional<TensorType> type;
@@ -157,12 +156,18 @@ private:
     void placeParameters(const std::vector<TensorType>& inputs) {
         for (const ValueIndex parameter : function_.body.parameters) {
             const ValueType& declared = function_.values[parameter].type;
-            if (declared.isState) {
+            if (declared.isState)
                 placeOutside(parameter, {kindOf(declared.element), declared.shape});
-            } else {
+            else
                 plan_.inputs_.push_back(parameter);
-                newBuffer(parameter, inputs.at(plan_.inputs_.size() - 1), 0);
+        }
+        for (std::size_t i = 0; i < plan_.inputs_.size(); ++i) {
+            if (inputs.at(i).kind != Kind::half) {
+                newBuffer(plan_.inputs_[i], inputs[i], 0);
+                continue;
             }
+            placeOutside(plan_.inputs_[i], inputs[i]);
+            buffers_.back().isWritable = false;
         }
     }
 
@@ -176,15 +181,13 @@ private:
         known_[value].type = type;
         known_[value].buffer = buffers_.size();
         known_[value].offset = 0;
-        buffers_.push_back(
-            {type.bytes(), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true, {value}});
+        buffers_.push_back({type.bytes(), step, std::max(lastRead_[value], step), {arenaRegion, 0}, true});
     }
 
     void share(ValueIndex value, const TensorType& type, std::size_t buffer, std::int64_t offset) {
         known_[value].type = type;
         known_[value].buffer = buffer;
         known_[value].offset = offset;
-        buffers_[buffer].values.push_back(value);
         buffers_[buffer].lastStep = std::max(buffers_[buffer].lastStep, lastRead_[value]);
     }
 
@@ -230,7 +233,7 @@ private:
             for (std::size_t i = 0; i < results.size(); ++i) {
                 const Known& source = known_[call.operands()[kernel->views[i].input.slot]];
                 share(results[i], kernel->results[i], source.buffer,
-                      source.offset + kernel->views[i].offset * 4);
+                      source.offset + kernel->views[i].offset * source.type->elementBytes());
             }
             return;
         }
@@ -276,7 +279,7 @@ private:
         for (const ValueIndex operand : operands) {
             const Known& known = known_[operand];
             const Buffer& buffer = buffers_[known.buffer];
-            if (!buffer.isWritable || *known.type != result || isReadBehind(step, known)) continue;
+            if (!buffer.isWritable || buffer.lastStep > step || *known.type != result) continue;
             // The reusable part leaves the inputs alone, and what it left is left alone.
             if (step <= lastReusable_ ? buffer.firstStep == 0 : isReusable(buffer)) continue;
             if (std::all_of(operands.begin(), operands.end(), [&](ValueIndex other) {
@@ -287,18 +290,6 @@ private:
                 return &known;
         }
         return nullptr;
-    }
-
-    // Whether a later step reads any of the elements, as part of whichever value.
-    bool isReadBehind(std::size_t step, const Known& elements) const {
-        const Buffer& buffer = buffers_[elements.buffer];
-        if (buffer.lastStep <= step) return false;
-        const std::int64_t end = elements.offset + elements.type->bytes();
-        return std::ranges::any_of(buffer.values, [&](ValueIndex value) {
-            const Known& other = known_[value];
-            return lastRead_[value] > step && other.offset < end &&
-                   other.offset + other.type->bytes() > elements.offset;
-        });
     }
 
     bool isReusable(const Buffer& buffer) const {

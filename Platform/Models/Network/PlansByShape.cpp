@@ -30,7 +30,7 @@ PlansByShape::PlansByShape(const Function& function, DerivedConstants& constants
     : function_(function), constants_(constants) {
     for (const ValueIndex index : function.body.parameters)
         if (const ValueType& type = function.values[index].type; !type.isState)
-            kinds_.push_back(kindOf(type.element));
+            kinds_.push_back(type.isReadInPlace ? Kind::half : kindOf(type.element));
 }
 
 std::shared_ptr<PreparedPlan> PlansByShape::get(const std::vector<Shape>& shapes) {

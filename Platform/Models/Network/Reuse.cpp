@@ -125,26 +125,28 @@ ReusableWork findReusableWork(const Function& function) {
     return work;
 }
 
+bool isTimesVector(const Function& function, const Operation& operation, std::string_view argument) {
+    const bool isMatrix = operation.type == "matmul" ? argument == "x" || argument == "y"
+                                                     : operation.type == fusedAttention &&
+                                                           (argument == "key" || argument == "value");
+    if (!isMatrix) return false;
+    const Shape& result = function.values[operation.results[0]].type.shape;
+    return result.size() > 2 && (result.back() == 1 || result[result.size() - 2] == 1);
+}
+
 void halveRepeated(Function& function) {
     auto& operations = function.body.operations;
     const ReusableWork reusable = findReusableWork(function);
     if (reusable.operations.empty()) return;
     enum class Readers : std::uint8_t { none, products, others };
-    const auto readerOf = [&](const Operation& operation, std::string_view argument) {
-        const bool isMatrix = operation.type == "matmul" ? argument == "x" || argument == "y"
-                                                         : operation.type == fusedAttention &&
-                                                               (argument == "key" || argument == "value");
-        if (!isMatrix) return Readers::others;
-        const Shape& result = function.values[operation.results[0]].type.shape;
-        const bool isVector = result.size() > 2 && (result.back() == 1 || result[result.size() - 2] == 1);
-        return isVector ? Readers::products : Readers::others;
-    };
     std::vector<Readers> readers(function.values.size(), Readers::none);
     for (std::size_t i = 0; i < operations.size(); ++i) {
         if (reusable.operations[i]) continue;
         for (const auto& argument : operations[i].arguments)
             for (const ValueIndex read : argument.values)
-                readers[read] = std::max(readers[read], readerOf(operations[i], argument.name));
+                readers[read] = std::max(readers[read], isTimesVector(function, operations[i], argument.name)
+                                                            ? Readers::products
+                                                            : Readers::others);
         for (const auto& [name, block] : operations[i].blocks)
             for (const ValueIndex read : block.outside) readers[read] = Readers::others;
     }

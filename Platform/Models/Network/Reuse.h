@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 namespace platform::network {
@@ -18,6 +19,10 @@ struct ReusableWork {
     std::vector<bool> operations; ///< by place in the function's body
 };
 ReusableWork findReusableWork(const Function& function);
+
+/// Whether an operation multiplies an argument, matrices, by single vectors, and so can read it in half
+/// precision.
+bool isTimesVector(const Function& function, const Operation& operation, std::string_view argument);
 
 /// Keeps in half precision what is reused and then only multiplied by vectors: reading it is all that such a
 /// product takes.

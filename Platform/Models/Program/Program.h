@@ -57,6 +57,7 @@ struct ValueType {
     ElementType element = ElementType::fp32;
     Shape shape; ///< empty for a single number
     bool isState = false;
+    bool isReadInPlace = false; ///< of an input: in half precision, where the caller holds it
 };
 
 class EightBitMatrix;

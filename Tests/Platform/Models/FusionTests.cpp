@@ -97,6 +97,23 @@ INSTANTIATE_TEST_SUITE_P(
              tensor<fp32, [1, 2, 1, 9]> weights = softmax(axis = int32(-1), x = scores);
              tensor<fp32, [1, 2, 4, 1]> r = matmul(transpose_y = bool(true), x = v, y = weights);)",
                          "r", "scores, weights"},
+                    Case{"AttentionWithANewColumnInItsCaches",
+                         "q [1, 2, 4, 1]; keys [1, 8, 1, 9]; values [1, 8, 1, 9]; key [1, 8, 1, 1]; value "
+                         "[1, 8, 1, 1]; elsewhere [1, 1, 1, 9]; here [1, 1, 1, 9]; mask [1, 1, 1, 9]",
+                         R"(
+             tensor<fp32, [1, 8, 1, 9]> keptKeys = mul(x = keys, y = elsewhere);
+             tensor<fp32, [1, 8, 1, 9]> placedKey = mul(x = key, y = here);
+             tensor<fp32, [1, 8, 1, 9]> allKeys = add(x = keptKeys, y = placedKey);
+             tensor<fp32, [1, 8, 1, 9]> keptValues = mul(x = values, y = elsewhere);
+             tensor<fp32, [1, 8, 1, 9]> placedValue = mul(x = value, y = here);
+             tensor<fp32, [1, 8, 1, 9]> allValues = add(x = keptValues, y = placedValue);
+             tensor<fp32, [1, 2, 4, 9]> k = reshape(shape = tensor<int32, [4]>([1, 2, 4, 9]), x = allKeys);
+             tensor<fp32, [1, 2, 4, 9]> v = reshape(shape = tensor<int32, [4]>([1, 2, 4, 9]), x = allValues);
+             tensor<fp32, [1, 2, 1, 9]> scores = matmul(transpose_x = bool(true), x = q, y = k);
+             tensor<fp32, [1, 2, 1, 9]> masked = add(x = scores, y = mask);
+             tensor<fp32, [1, 2, 1, 9]> weights = softmax(axis = int32(-1), x = masked);
+             tensor<fp32, [1, 2, 4, 1]> r = matmul(transpose_y = bool(true), x = v, y = weights);)",
+                         "r", "allKeys, allValues, weights"},
                     Case{"LayerNorm", "x [1, 5, 1, 70]", R"(
              tensor<fp32, [1, 1, 1, 70]> mean = reduce_mean(axes = tensor<int32, [1]>([1]), keep_dims = bool(true), x = x);
              tensor<fp32, [1, 5, 1, 70]> centered = sub(x = x, y = mean);

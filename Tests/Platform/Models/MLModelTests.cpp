@@ -1,7 +1,9 @@
 #include "Platform/Models/MLModel.h"
 #include "Platform/Models/Memory.h"
+#include "Platform/System/Files.h"
 #include "Platform/System/Host.h"
 #include "Tests/Platform/Models/ModelFolder.h"
+#include "Tests/Support/Networks/WhisperNetworks.h"
 #include "Tests/Support/RefusedThreads.h"
 
 #include <gmock/gmock.h>
@@ -51,6 +53,18 @@ TEST(MLModel, TellsApartWhatIsMissingDamagedAndUnsupported) {
     });
     EXPECT_EQ(unsupported->reason, Reason::unsupported);
     EXPECT_THAT(unsupported->what(), HasSubstr("teleport"));
+    // Its parts seem to lie one behind the other.
+    const auto twisted = failure([] {
+        MLModel(ModelFolder(R"(func main<ios17>(tensor<fp16, [2, 1, 4]> x, tensor<fp32, [1, 1, 2]> v) {
+            tensor<fp16, [1, 1, 4]> a, tensor<fp16, [1, 1, 4]> b = split(axis = int32(2), num_splits = int32(2), x = x);
+            tensor<fp16, [1, 2, 2]> p = reshape(shape = tensor<int32, [3]>([1, 2, 2]), x = a);
+            tensor<fp16, [1, 2, 2]> q = reshape(shape = tensor<int32, [3]>([1, 2, 2]), x = b);
+            tensor<fp32, [1, 1, 2]> r = matmul(x = v, y = p);
+            tensor<fp32, [1, 1, 2]> s = matmul(x = r, y = q);
+        } -> (s);)")
+                    .path());
+    });
+    EXPECT_THAT(twisted->what(), HasSubstr("other shapes"));
     const auto noFunction = failure([] { MLModel(ModelFolder(doubling).path(), {.functionName = "other"}); });
     EXPECT_THAT(noFunction->what(), HasSubstr("other"));
 }
@@ -90,6 +104,40 @@ TEST(MLModel, ReadsLargeInputsWhole) {
     half.copyFrom(single);
     for (const MLMultiArray& x : {single, half})
         EXPECT_TRUE(result(model, MLDictionaryFeatureProvider({{"x", x}})) == doubled);
+}
+
+// A decoder's caches are read where they lie, if they lie as the model wants them.
+TEST(MLModel, ReadsCachesOfAnyTypeAndStridesAndLeavesThemAlone) {
+    const TemporaryFolder folder;
+    const whisper::Size size{
+        .name = "", .width = 64, .heads = 2, .decoderLayers = 2, .vocabulary = 50, .frames = 20};
+    whisper::writeDecoder(folder.path(), size);
+    const MLModel model(folder.path());
+    const MLMultiArray::Shape shape{1, 128, 1, whisper::positions};
+    const MLMultiArray half(shape, Type::float16), single(shape, Type::float32),
+        wide({1, 128, 1, 2 * whisper::positions}, Type::float16),
+        apart(wide.memory(), shape, Type::float16, {1, 2 * whisper::positions, 1, 2});
+    half.copyFrom(whisper::noise(shape));
+    single.copyFrom(half);
+    apart.copyFrom(half);
+    const auto here = MLMultiArray({1, whisper::positions}, Type::int32);
+    here.set(3, 1);
+    std::vector<std::vector<float>> scores;
+    for (const MLMultiArray& cache : {half, single, apart}) {
+        scores.push_back(
+            result(model,
+                   MLDictionaryFeatureProvider(
+                       {{"input_ids", MLMultiArray::ofInts({1}, {7})},
+                        {"cache_length", MLMultiArray::ofInts({1}, {3})},
+                        {"key_cache", cache},
+                        {"value_cache", cache},
+                        {"kv_cache_update_mask", here},
+                        {"encoder_output_embeds", whisper::noise({1, 64, 1, 20})},
+                        {"decoder_key_padding_mask", MLMultiArray({1, whisper::positions}, Type::float16)}}),
+                   "logits"));
+        EXPECT_EQ(scores.back(), scores.front());
+        EXPECT_EQ(cache.toFloats(), single.toFloats());
+    }
 }
 
 TEST(MLModel, WritesIntoOutputBackingsThatMayBeItsInputs) {

@@ -164,4 +164,9 @@ bool hasDecodePath(const NemotronNetworks& networks) {
            (networks.contains(NemotronNetwork::decoder) && networks.contains(NemotronNetwork::joint));
 }
 
+bool lacksScores(const NemotronNetworks& networks) {
+    NemotronNetworks others = networks;
+    return others.erase(NemotronNetwork::decoderJointArgmax) > 0 && !hasDecodePath(others);
+}
+
 } // namespace vantor::NemotronNetworkFiles

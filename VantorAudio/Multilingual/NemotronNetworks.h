@@ -60,6 +60,8 @@ bool encoderIsStateful(const NemotronNetworks& networks);
 void requireFitting(const NemotronNetworks& networks, const NemotronMultilingualStreamingConfig& config);
 /// Whether there is a way from frames to tokens.
 bool hasDecodePath(const NemotronNetworks& networks);
+/// Whether `decoderJointArgmax` is the only way: no token can be favoured there.
+bool lacksScores(const NemotronNetworks& networks);
 
 } // namespace NemotronNetworkFiles
 } // namespace vantor

@@ -56,9 +56,10 @@ public:
         const std::optional<platform::MLModelConfiguration>& configuration = {},
         const Tuning& tuning = Tuning::ofProcess());
 
-    /// Networks that the folder lacks stay from the one before, if they fit. Sound that waits stays too; the
-    /// language's prompt doesn't. Throws AsrModelsError for networks that don't fit, ASRError,
-    /// platform::MLModelError, platform::FileError and platform::JsonError; then all stays as it was.
+    /// Where the folder has nothing that finds tokens, the networks before go on doing that, if they fit.
+    /// Sound that waits stays; the language's prompt doesn't. Throws AsrModelsError for networks that don't
+    /// fit, ASRError, platform::MLModelError, platform::FileError and platform::JsonError; then all stays as
+    /// it was.
     void loadModels(const platform::Path& folder);
     /// Uses networks that other streams use too.
     void loadFromShared(const SharedNemotronMultilingualModels& models);
@@ -200,7 +201,8 @@ private:
     void warmUp(const SharedNemotronMultilingualModels& models, std::int64_t batchLength) const;
     void begin(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder);
     void rebuildVocabularyBias();
-    void loadLogitsStepDecoderForVocabulary();
+    void loadLogitsStepDecoderForVocabulary(SharedNemotronMultilingualModels& models,
+                                            const platform::Path& folder) const;
     static NetworkState initialNetworkState(const NemotronMultilingualStreamingConfig& config,
                                             const NemotronNetworks& networks);
     void resetStates(NetworkState state);
@@ -262,7 +264,6 @@ private:
     std::map<NemotronNetwork, platform::MLPredictionOptions> predictionOptions_;
     std::optional<NemotronMelExtractor> melExtractor_, prefetchMelExtractor_;
     std::optional<platform::Path> modelDirectory_; ///< of the networks, if they came from one
-    std::vector<CustomVocabularyTerm> vocabularyTerms_;
     std::optional<NemotronVocabularyBias> vocabularyBias_;
     std::optional<std::string> currentLanguageCode_;
     std::optional<std::string> lastDeliveredPartialText_;
@@ -293,6 +294,7 @@ private:
     NemotronNetworks networks_;
     std::int64_t jointNoEncProjBatchedK_ = 8;
     platform::MLModelConfiguration mlConfiguration_;
+    std::vector<CustomVocabularyTerm> vocabularyTerms_;
     std::shared_ptr<const NemotronMultilingualTokenizer> tokenizer_;
     std::vector<int> accumulatedTokenIds_;
     std::vector<TokenTiming> accumulatedTokenTimings_; ///< without language tags

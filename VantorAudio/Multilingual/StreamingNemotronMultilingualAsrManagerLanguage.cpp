@@ -88,25 +88,27 @@ void Manager::applyForcedPrefixIfNeeded() {
 void Manager::setCustomVocabulary(std::vector<CustomVocabularyTerm> terms) {
     const platform::OperationGate::UninterruptedTurn turn(gate_);
     returnToCheckpoint();
-    vocabularyTerms_ = std::move(terms);
+    {
+        std::lock_guard lock(mutex_);
+        vocabularyTerms_ = std::move(terms);
+    }
     rebuildVocabularyBias();
 }
 
 void Manager::rebuildVocabularyBias() {
     vocabularyBias_.reset();
     if (vocabularyTerms_.empty() || !tokenizer_) return;
-    const bool prefersArgmax =
-        networks_.contains(decoderJointArgmax) && !networks_.contains(decoderJointNoEncProj);
-    if (prefersArgmax && !networks_.contains(decoderJoint) &&
-        !(networks_.contains(decoder) && networks_.contains(joint))) {
-        loadLogitsStepDecoderForVocabulary();
-        if (!networks_.contains(decoderJoint)) {
-            logger_.error(
-                "Custom vocabulary requires a logits-producing step decoder, but only the fused-argmax "
-                "(decoder_joint_argmax) asset is loaded. Vocabulary biasing is DISABLED. Ship the "
-                "decoder_joint_noencproj or decoder_joint asset to enable it.");
-            return;
-        }
+    if (modelDirectory_ && NemotronNetworkFiles::lacksScores(networks_)) {
+        SharedNemotronMultilingualModels models{networks_, config_, tokenizer_, mlConfiguration_};
+        loadLogitsStepDecoderForVocabulary(models, *modelDirectory_);
+        std::lock_guard lock(mutex_);
+        networks_ = std::move(models.networks);
+    }
+    if (NemotronNetworkFiles::lacksScores(networks_)) {
+        logger_.error("Custom vocabulary requires a logits-producing step decoder, but only the fused-argmax "
+                      "(decoder_joint_argmax) asset is loaded. Vocabulary biasing is DISABLED. Ship the "
+                      "decoder_joint_noencproj or decoder_joint asset to enable it.");
+        return;
     }
     constexpr float greatest = NemotronVocabularyBias::greatestBoost;
     if (const auto heavy = std::ranges::count_if(
@@ -121,24 +123,28 @@ void Manager::rebuildVocabularyBias() {
     vocabularyBias_ = NemotronVocabularyBias::make(vocabularyTerms_, pieces, defaultBoost);
     if (!vocabularyBias_)
         logger_.warning("Custom vocabulary: no usable terms after length/weight guards");
-    else if (prefersArgmax)
+    else if (networks_.contains(decoderJointArgmax) && !networks_.contains(decoderJointNoEncProj))
         logger_.info("Custom vocabulary active: preferring the logits-producing step decoder over the "
                      "fused-argmax (decoder_joint_argmax) asset so emissions can be biased");
 }
 
-void Manager::loadLogitsStepDecoderForVocabulary() {
-    if (!modelDirectory_ || !NemotronNetworkFiles::find(*modelDirectory_, decoderJoint)) return;
+void Manager::loadLogitsStepDecoderForVocabulary(SharedNemotronMultilingualModels& models,
+                                                 const platform::Path& folder) const {
+    if (!NemotronNetworkFiles::lacksScores(models.networks) ||
+        !NemotronNetworkFiles::find(folder, decoderJoint))
+        return;
     try {
-        const platform::MLModel model(
-            NemotronNetworkFiles::locateModelBundle(*modelDirectory_, decoderJoint, logger_),
-            mlConfiguration_);
-        std::lock_guard lock(mutex_);
-        networks_.emplace(decoderJoint, model);
+        NemotronNetworks networks = models.networks;
+        networks.emplace(decoderJoint, platform::MLModel(NemotronNetworkFiles::locateModelBundle(
+                                                             folder, decoderJoint, logger_),
+                                                         models.mlConfiguration));
+        NemotronNetworkFiles::requireFitting(networks, models.config);
+        models.networks = std::move(networks);
         logger_.info("Loaded decoder_joint for custom vocabulary — the fused-argmax (B2) path exposes no "
                      "logits, so biased decoding uses B1");
     } catch (const platform::Error& error) {
-        logger_.warning("Custom vocabulary: failed to load decoder_joint from " + modelDirectory_->string() +
-                        ": " + error.what());
+        logger_.warning("Custom vocabulary: failed to load decoder_joint from " + folder.string() + ": " +
+                        error.what());
     }
 }
 

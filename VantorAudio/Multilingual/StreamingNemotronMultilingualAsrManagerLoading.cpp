@@ -74,7 +74,7 @@ void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
                              config_.chunkMs));
 }
 
-/// Everything in the folder, warm, with those networks of the set before that it lacks and that fit.
+/// Everything in the folder, warm. One that only hears, and finds no tokens, does so with the set before.
 SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) const {
     logger_.info("Loading Nemotron multilingual CoreML models from " + folder.string() + "...");
     const platform::Path metadata = folder / names::metadata;
@@ -90,17 +90,17 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     SharedNemotronMultilingualModels models{
         .networks = {}, .config = config, .tokenizer = {}, .mlConfiguration = {}};
     NemotronNetworks before;
-    std::int64_t batchLength = 8;
+    std::int64_t batchLength;
+    bool wantsScores;
     {
         std::lock_guard lock(mutex_);
         models.mlConfiguration = mlConfiguration_;
+        batchLength = jointNoEncProjBatchedK_;
+        wantsScores = !vocabularyTerms_.empty();
         const auto sizes = [](const NemotronMultilingualStreamingConfig& of) {
             return std::tuple(of.vocabSize, of.blankIdx, of.encoderDim, of.decoderHidden, of.decoderLayers);
         };
-        if (sizes(config) == sizes(config_)) {
-            before = networks_;
-            batchLength = jointNoEncProjBatchedK_;
-        }
+        if (sizes(config) == sizes(config_)) before = networks_;
     }
 
     const auto load = [&](NemotronNetwork network, const char* variable) {
@@ -119,14 +119,14 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
         if ((next.network == decoderJointNoEncProj || next.network == decoderJoint) &&
             (has(decoderJointArgmax) || has(decoderJointNoEncProj)))
             continue;
-        if (NemotronNetworkFiles::find(folder, next.network)) {
-            load(next.network, next.variable);
-            if (next.message) logger_.info(next.message);
-        } else if (const auto old = before.find(next.network); old != before.end()) {
-            models.networks.insert(*old);
-        }
+        if (!NemotronNetworkFiles::find(folder, next.network)) continue;
+        load(next.network, next.variable);
+        if (next.message) logger_.info(next.message);
     }
+    // Networks of two folders may come from two trainings: they only mix where nothing would be heard else.
+    if (!NemotronNetworkFiles::hasDecodePath(models.networks)) models.networks.merge(before);
     NemotronNetworkFiles::requireFitting(models.networks, config);
+    if (wantsScores) loadLogitsStepDecoderForVocabulary(models, folder);
     if (const auto length = NemotronNetworkFiles::batchLength(models.networks)) {
         batchLength = *length;
         logger_.info(fmt::format("Smart-spec K = {} (from joint_noencproj_batched encoder_proj input shape)",

@@ -722,9 +722,23 @@ TEST(MultilingualRecognizer, AFolderIsHeardWithItsOwnNetworks) {
     manager.loadModels(first.path());
     manager.process(quietAround(28, 5, 18));
     EXPECT_THAT(manager.finish(), testing::StartsWith("no no"));
-    manager.loadModels(second.path());
-    manager.process(quietAround(28, 5, 18));
-    EXPECT_EQ(manager.finish(), "hello world");
+    const auto expectHears = [&](const NetworkFolder& folder) {
+        manager.loadModels(folder.path());
+        manager.process(quietAround(28, 5, 18));
+        EXPECT_EQ(manager.finish(), "hello world");
+    };
+    expectHears(second);
+    for (const auto& way : waysOfDecoding) {
+        manager.loadModels(first.path());
+        expectHears(NetworkFolder(way));
+    }
+    // One without any of those that find tokens leaves that to the networks before.
+    expectHears(NetworkFolder({}));
+
+    // A vocabulary that can't be had doesn't cost the text.
+    const NetworkFolder third({decoderJointArgmax});
+    third.write(decoderJoint, {{{"targets", {1, 1}, true}}, {{"logits", {1}}}});
+    expectHears(third);
 }
 
 TEST(MultilingualRecognizer, HearsWhileOtherNetworksAreLoaded) {

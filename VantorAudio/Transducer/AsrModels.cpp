@@ -79,6 +79,12 @@ AsrModels assemble(const AsrModels::Options& options, const std::function<MLMode
     requireInput(decoder, version.decoderFile, "h_in", {version.decoderLayers, 1, width});
     requireInput(joint, version.jointFile, "encoder_step", {1, version.encoderHiddenSize, 1});
     requireInput(joint, version.jointFile, "decoder_step", {1, width, 1});
+    requireInput(opened[0], names::preprocessorFile, "audio_signal", {1, ASRConstants::maxModelSamples});
+    const auto* const mel =
+        platform::arrayConstraint(opened[0].modelDescription().outputDescriptionsByName, "mel");
+    // Some preprocessors tell the shape only with a result.
+    if (!version.hasFusedEncoder && mel && !mel->shape.empty() && std::ranges::min(mel->shape) > 0)
+        requireInput(opened[1], encoderOf(options, configuration.computeUnits).fileName, "mel", mel->shape);
     return {.encoder = version.hasFusedEncoder ? std::nullopt : std::optional(opened[1]),
             .preprocessor = opened[0],
             .decoder = decoder,

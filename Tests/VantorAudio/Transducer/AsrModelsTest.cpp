@@ -3,6 +3,7 @@
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/FolderContents.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/VantorAudio/ConstantNetwork.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
@@ -88,9 +89,19 @@ TEST_F(AsrModelsTest, ALocalFolderIsTakenAsItIs) {
     files::copy(local / "Decoder.mlmodelc", local / "JointDecision.mlmodelc");
     EXPECT_EQ(failure(load), "Failed to load ASR models: JointDecision.mlmodelc has no input encoder_step of "
                              "shape [1, 1024, 1]");
-    files::createFolder(local / "CtcHead.mlmodelc");
     files::remove(local / "JointDecision.mlmodelc");
     files::copy(original() / "JointDecision.mlmodelc", local / "JointDecision.mlmodelc");
+    files::remove(local / "Encoder.mlmodelc");
+    files::createFolder(local / "Encoder.mlmodelc");
+    for (const auto& [name, content] :
+         ConstantNetwork{{{"mel", {1, 80, 1501}}}, {{"encoder", {1, 1024, 188}}}}.contents(
+             "Encoder.mlmodelc"))
+        files::write(local / name, content);
+    EXPECT_EQ(failure(load),
+              "Failed to load ASR models: Encoder.mlmodelc has no input mel of shape [1, 128, 1501]");
+    files::remove(local / "Encoder.mlmodelc");
+    files::copy(original() / "Encoder.mlmodelc", local / "Encoder.mlmodelc");
+    files::createFolder(local / "CtcHead.mlmodelc");
     EXPECT_THROW(load(), platform::MLModelError);
 
     const std::string format = "Failed to load ASR models: Vocabulary file has unexpected format",
@@ -145,7 +156,7 @@ TEST_F(AsrModelsTest, AFusedModelLooksForItsCtcHeadElsewhere) {
     };
     const std::string step = tensor("decoder_step", "1, 640, 1");
     std::map<std::string, std::string> models{{"parakeet_vocab.json", R"(["a"])"}};
-    models.merge(network("Preprocessor.mlmodelc", step));
+    models.merge(network("Preprocessor.mlmodelc", tensor("audio_signal", "1, 240000") + ", " + step));
     models.merge(network("Decoder.mlmodelc", tensor("h_in", "1, 1, 640") + ", " + step));
     models.merge(network("JointDecision.mlmodelc", tensor("encoder_step", "1, 512, 1") + ", " + step));
     server.add("VantorInference/parakeet-tdt-ctc-110m-coreml", models);

@@ -227,6 +227,7 @@ constexpr std::array rows{
                                                           : ChatterboxNanoOutputCapacity::standard);
             }},
 };
+// Each repository has its row, in the order of Repo; `repoCount` names the last one.
 static_assert(rows.size() == repoCount && [] {
     for (std::size_t i = 0; i < rows.size(); ++i)
         if (rows[i].repo != Repo(i)) return false;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "VantorAudio/Diarization/DiarizationResult.h"
-#include "VantorAudio/Diarization/DiarizerConfig.h"
+#include "VantorAudio/Diarization/Online/DiarizerConfig.h"
 #include "VantorAudio/Diarization/Online/DiarizerModels.h"
 #include "VantorAudio/Diarization/Online/EmbeddingExtractor.h"
 #include "VantorAudio/Foundation/AppLogger.h"

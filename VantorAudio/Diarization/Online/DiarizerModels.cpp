@@ -2,7 +2,7 @@
 
 #include "Platform/System/Date.h"
 #include "Platform/System/Environment.h"
-#include "VantorAudio/Diarization/DiarizerConfig.h"
+#include "VantorAudio/Diarization/Online/DiarizerConfig.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/ModelHub/ModelNames.h"

@@ -2,7 +2,7 @@
 
 #include "Platform/Audio/SampleConverter.h"
 #include "Platform/Compute/VectorMath.h"
-#include "VantorAudio/Diarization/DiarizerConfig.h"
+#include "VantorAudio/Diarization/Online/DiarizerConfig.h"
 #include "VantorAudio/Foundation/ANEMemory.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 

@@ -1,4 +1,4 @@
-#include "VantorAudio/Diarization/DiarizerConfig.h"
+#include "VantorAudio/Diarization/Online/DiarizerConfig.h"
 
 namespace vantor {
 namespace {

@@ -42,6 +42,7 @@ SlidingWindowAsrManager::~SlidingWindowAsrManager() { cancel(); }
 
 void SlidingWindowAsrManager::loadModels(const std::optional<platform::Path>& folder,
                                          const ProgressHandler& progressHandler) {
+    const Interruption::Scope scope(loading_);
     logger().info("Loading ASR models...");
     const AsrModels::Options options{.progressHandler = progressHandler};
     loadModels(AsrModels::load(options, AsrModels::download(options, folder)));
@@ -51,7 +52,8 @@ void SlidingWindowAsrManager::loadModels(AsrModels models) {
     logger().info("Loading SlidingWindowAsrManager with provided models");
     auto recognizer = std::make_shared<AsrManager>(config_.asrConfig(), std::move(models));
     std::lock_guard lock(mutex_);
-    recognizer_ = std::move(recognizer);
+    platform::checkCancellation(); // no models come after a cleanup
+    recognizer_.swap(recognizer);
     logger().info("SlidingWindowAsrManager loaded successfully");
 }
 
@@ -436,6 +438,7 @@ void SlidingWindowAsrManager::cancel() {
 }
 
 void SlidingWindowAsrManager::cleanup() {
+    loading_.interrupt();
     cancel();
     std::lock_guard lock(mutex_);
     recognizer_.reset();

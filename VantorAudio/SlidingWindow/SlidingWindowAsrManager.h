@@ -5,6 +5,7 @@
 #include "Platform/Tasks/OperationGate.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
+#include "VantorAudio/Foundation/Interruption.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 #include "VantorAudio/Recognition/LiveAudio.h"
 #include "VantorAudio/SlidingWindow/LiveTranscript.h"
@@ -65,7 +66,8 @@ public:
     void reset();
     /// Stops at once, and forgets the sound that isn't decoded. The text so far stays.
     void cancel();
-    void cleanup(); ///< lets go of the models, too
+    /// The same, and lets go of the models. Loads that are running end with CancellationError.
+    void cleanup();
 
     std::string volatileTranscript() const;  ///< may still change
     std::string confirmedTranscript() const; ///< what stands before it
@@ -119,6 +121,7 @@ private:
 
     const SlidingWindowAsrConfig config_;
     TokenRevisions revisions_;
+    Interruption loading_;
 
     platform::OperationGate lifecycle_; ///< starting and ending
     bool hasStarted_ = false;

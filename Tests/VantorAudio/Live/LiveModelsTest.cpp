@@ -188,6 +188,12 @@ TEST_F(LiveModels, ThatAreOnTheirWayHoldNobodyUp) {
         recognizer->appendAudio(bufferOf(std::vector<float>(32000)));
         EXPECT_THROW(recognizer->finish(), std::exception) << "models came after the end";
     }
+    const std::size_t asked = server.hub.requests().size();
+    SlidingWindowAsrManager recognizer({});
+    const platform::Task<> loading([&] { recognizer.loadModels(); });
+    ASSERT_TRUE(server.hub.waitForRequests(asked + 1));
+    recognizer.cleanup();
+    EXPECT_THROW(loading.value(), platform::CancellationError);
 }
 
 TEST_F(LiveModels, OfOneSourceDontHoldUpTheOther) {

@@ -41,7 +41,7 @@ std::optional<AsrModels> SlidingWindowAsrSession::loadedModels() const {
 
 AsrModels SlidingWindowAsrSession::ensureModels() {
     if (auto present = loadedModels()) return *std::move(present);
-    const Interruption::Scope scope(making_);
+    const platform::RunningOperations::Scope scope(making_);
     const platform::OperationGate::Turn turn(modelsGate_);
     if (auto present = loadedModels()) return *std::move(present);
     logger_.info("Loading ASR models for session...");
@@ -58,7 +58,7 @@ template<class Recognizer, class Make>
 std::shared_ptr<Recognizer> SlidingWindowAsrSession::findOrMake(BySource<Recognizer>& recognizers,
                                                                 Gates& gates, AudioSource source,
                                                                 const std::string& kind, const Make& make) {
-    const Interruption::Scope scope(making_);
+    const platform::RunningOperations::Scope scope(making_);
     platform::OperationGate& gate = [&]() -> platform::OperationGate& {
         std::lock_guard lock(mutex_);
         return gates[source];
@@ -137,7 +137,7 @@ void SlidingWindowAsrSession::removeEngine(AudioSource source) {
 void SlidingWindowAsrSession::cleanup() {
     const platform::CancellationScope undisturbed{platform::Cancellation()};
     logger_.info("Cleaning up SlidingWindowAsrSession...");
-    making_.interrupt();
+    making_.cancelAll();
     const auto [models, streams, engines] = [&] {
         std::lock_guard lock(mutex_);
         return std::tuple(std::exchange(loadedModels_, {}), std::exchange(streams_, {}),

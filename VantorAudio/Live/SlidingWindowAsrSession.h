@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Platform/Tasks/OperationGate.h"
+#include "Platform/Tasks/RunningOperations.h"
 #include "VantorAudio/Foundation/AppLogger.h"
 #include "VantorAudio/Foundation/AudioSampleSource.h"
-#include "VantorAudio/Foundation/Interruption.h"
 #include "VantorAudio/Live/StreamingModelVariant.h"
 #include "VantorAudio/SlidingWindow/SlidingWindowAsrManager.h"
 
@@ -61,7 +61,7 @@ private:
                                            AudioSource source, const std::string& kind, const Make& make);
 
     const AppLogger logger_{"SlidingWindowSession"};
-    Interruption making_;
+    platform::RunningOperations making_;
     platform::OperationGate modelsGate_; ///< for those who load them
 
     mutable std::mutex mutex_; ///< for all below

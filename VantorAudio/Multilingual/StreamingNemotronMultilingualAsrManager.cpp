@@ -49,7 +49,7 @@ Manager::StreamingNemotronMultilingualAsrManager(
 }
 
 void Manager::cleanup() {
-    loading_.interrupt();
+    loading_.cancelAll();
     const platform::OperationGate::UninterruptedTurn turn(gate_);
     resetStream();
     melExtractor_.reset();

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Platform/Tasks/OperationGate.h"
+#include "Platform/Tasks/RunningOperations.h"
 #include "VantorAudio/Foundation/AppLogger.h"
-#include "VantorAudio/Foundation/Interruption.h"
 #include "VantorAudio/Multilingual/NemotronVocabularyBias.h"
 #include "VantorAudio/Multilingual/SharedNemotronMultilingualModels.h"
 #include "VantorAudio/Recognition/ASRResult.h"
@@ -257,7 +257,7 @@ private:
     const Tuning tuning_;
 
     platform::OperationGate loadingGate_; ///< for one load at a time
-    Interruption loading_;
+    platform::RunningOperations loading_;
 
     // Written under the gate alone.
     mutable platform::OperationGate gate_;

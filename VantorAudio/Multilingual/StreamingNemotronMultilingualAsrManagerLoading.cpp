@@ -53,7 +53,7 @@ void logSpeculation(const AppLogger& logger, bool hasBatchedJoint, std::int64_t 
 } // namespace
 
 void Manager::loadModels(const platform::Path& folder) {
-    const Interruption::Scope scope(loading_);
+    const platform::RunningOperations::Scope scope(loading_);
     const platform::OperationGate::Turn loadingTurn(loadingGate_);
     SharedNemotronMultilingualModels models = open(folder);
     const platform::OperationGate::Turn turn(gate_);
@@ -64,7 +64,7 @@ void Manager::loadModels(const platform::Path& folder) {
 
 void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
     shared.config.requireUsable();
-    const Interruption::Scope scope(loading_);
+    const platform::RunningOperations::Scope scope(loading_);
     const platform::OperationGate::Turn loadingTurn(
         loadingGate_); // the last call's models are there in the end
     SharedNemotronMultilingualModels models = shared;

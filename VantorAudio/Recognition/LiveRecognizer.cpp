@@ -54,7 +54,7 @@ void LiveRecognizer::reset() {
 }
 
 void LiveRecognizer::cleanup() {
-    loading_.interrupt();
+    loading_.cancelAll();
     const platform::OperationGate::UninterruptedTurn turn(gate_);
     try {
         resetStream();

@@ -2,7 +2,7 @@
 
 #include "Platform/Models/MLFeatureProvider.h"
 #include "Platform/Tasks/OperationGate.h"
-#include "VantorAudio/Foundation/Interruption.h"
+#include "Platform/Tasks/RunningOperations.h"
 #include "VantorAudio/Recognition/LiveAudio.h"
 #include "VantorAudio/Recognition/StreamingAsrManager.h"
 
@@ -81,7 +81,7 @@ protected:
     /// ends all of it: its caller gets CancellationError.
     template<class Models, class Load, class Begin>
     void replace(std::unique_ptr<Models>& models, const Load& load, const Begin& begin) {
-        const Interruption::Scope scope(loading_);
+        const platform::RunningOperations::Scope scope(loading_);
         const platform::OperationGate::Turn loadingTurn(loadingGate_);
         std::unique_ptr<Models> next = load(); // then the old ones, which go last
         const platform::OperationGate::Turn turn(gate_);
@@ -97,7 +97,7 @@ private:
     void decodeWindows(bool isFinal);
 
     platform::OperationGate loadingGate_; ///< for one load at a time
-    Interruption loading_;
+    platform::RunningOperations loading_;
     std::atomic<bool> hasModels_ = false;
 
     mutable std::mutex mutex_; ///< for all below

@@ -42,7 +42,7 @@ SlidingWindowAsrManager::~SlidingWindowAsrManager() { cancel(); }
 
 void SlidingWindowAsrManager::loadModels(const std::optional<platform::Path>& folder,
                                          const ProgressHandler& progressHandler) {
-    const Interruption::Scope scope(loading_);
+    const platform::RunningOperations::Scope scope(loading_);
     logger().info("Loading ASR models...");
     const AsrModels::Options options{.progressHandler = progressHandler};
     loadModels(AsrModels::load(options, AsrModels::download(options, folder)));
@@ -438,7 +438,7 @@ void SlidingWindowAsrManager::cancel() {
 }
 
 void SlidingWindowAsrManager::cleanup() {
-    loading_.interrupt();
+    loading_.cancelAll();
     cancel();
     std::lock_guard lock(mutex_);
     recognizer_.reset();

@@ -3,9 +3,9 @@
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/System/Path.h"
 #include "Platform/Tasks/OperationGate.h"
+#include "Platform/Tasks/RunningOperations.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
-#include "VantorAudio/Foundation/Interruption.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 #include "VantorAudio/Recognition/LiveAudio.h"
 #include "VantorAudio/SlidingWindow/LiveTranscript.h"
@@ -121,7 +121,7 @@ private:
 
     const SlidingWindowAsrConfig config_;
     TokenRevisions revisions_;
-    Interruption loading_;
+    platform::RunningOperations loading_;
 
     platform::OperationGate lifecycle_; ///< starting and ending
     bool hasStarted_ = false;

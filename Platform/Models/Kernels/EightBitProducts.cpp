@@ -18,21 +18,19 @@ constexpr std::int64_t tileRows = IntegerUnit::tileRows, width = IntegerUnit::ti
 /// So many columns, side by side, of a part of the other side in 8 bits: x = scale · number + offset.
 struct alignas(64) PackedPart {
     float scales[width], offsets[width];
+    float sums[width]; ///< of all rows but those kept apart
+
+    /// Rows that are kept out of the 8 bits.
+    static constexpr std::int64_t mostApart = EightBitMatrix::longestPart / 16;
+    std::int64_t apart = 0;
+    std::int64_t apartRows[mostApart];
+    alignas(64) float apartElements[mostApart][width];
 
     /// Behind it: four rows in each step.
     std::uint32_t* numbers(std::int64_t step) {
         return reinterpret_cast<std::uint32_t*>(this + 1) + step * width;
     }
     const std::int32_t* numbers() const { return reinterpret_cast<const std::int32_t*>(this + 1); }
-};
-
-/// Rows of the other side that are kept out of the 8 bits.
-struct alignas(64) Apart {
-    static constexpr std::int64_t most = 64;
-    std::int64_t count = 0;
-    std::int64_t rows[most];
-    float elements[most][width];
-    float sums[width]; ///< of all other rows
 };
 
 /// All parts of up to 64 columns, one behind the other in memory.
@@ -42,12 +40,11 @@ public:
         : memory_(static_cast<std::byte*>(memory)), partBytes_(bytesOfPart(weights)) {}
 
     static std::int64_t floatsFor(const EightBitMatrix& weights) {
-        return (static_cast<std::int64_t>(sizeof(Apart)) + weights.parts() * bytesOfPart(weights)) / 4;
+        return weights.parts() * bytesOfPart(weights) / 4;
     }
 
-    Apart& apart() const { return *reinterpret_cast<Apart*>(memory_); }
     PackedPart& part(std::int64_t number) const {
-        return *reinterpret_cast<PackedPart*>(memory_ + sizeof(Apart) + number * partBytes_);
+        return *reinterpret_cast<PackedPart*>(memory_ + number * partBytes_);
     }
 
 private:
@@ -125,42 +122,37 @@ Matrix sideBySide(const Matrix& x, std::int64_t rows, std::int64_t columns, cons
     return {copy, width, false};
 }
 
-/// Packs up to 64 columns, part by part.
+/// Packs a part of up to 64 columns.
 class Packer {
 public:
-    Packer(const EightBitMatrix& weights, const Matrix& x, std::int64_t count, void* to)
-        : weights_(weights), x_(x), count_(count), packed_(weights, to) {}
-
-    void pack() {
-        packed_.apart().count = 0;
-        std::fill_n(packed_.apart().sums, width, 0.0f);
-        for (std::int64_t part = 0; part < weights_.parts(); ++part) packPart(part);
-    }
-
-private:
-    void packPart(std::int64_t number) {
-        firstRow_ = number * weights_.partDepth();
-        rows_ = std::min(weights_.partDepth(), weights_.depth() - firstRow_);
+    /// `x` begins with the part.
+    Packer(const EightBitMatrix& weights, std::int64_t number, const Matrix& x, std::int64_t count,
+           const PackedColumns& to)
+        : weights_(weights),
+          part_(to.part(number)),
+          firstRow_(number * weights.partDepth()),
+          rows_(std::min(weights.partDepth(), weights.depth() - firstRow_)) {
         thread_local ThreadMemory memory;
-        const Matrix rows =
-            sideBySide(x_.from(firstRow_, 0), rows_, count_, weights_.factors(), firstRow_, memory);
+        const Matrix rows = sideBySide(x, rows_, count, weights.factors(), firstRow_, memory);
         elements_ = rows.elements;
         step_ = rows.rowStep;
+    }
+
+    void pack() {
+        part_.apart = 0;
         Range range;
         findRange(elements_, step_, rows_, range);
-        std::fill(isApart_.begin(), isApart_.end(), false);
         if (isUneven(range) && keepApart()) narrow(range);
-        for (std::int64_t i = 0; i < width; ++i) packed_.apart().sums[i] += range.sums[i];
+        std::copy_n(range.sums, width, part_.sums);
 
-        PackedPart& part = packed_.part(number);
         float factors[width], zeros[width];
         for (std::int64_t i = 0; i < width; ++i) {
             const float scale = (range.highest[i] - range.lowest[i]) / greatestByte;
             factors[i] = scale > 1e-36f ? 1 / scale : 0;
             const float zero = std::nearbyint(-range.lowest[i] * factors[i]);
             zeros[i] = zero + 0.5f; // what is cut off afterwards then rounds
-            part.scales[i] = scale;
-            part.offsets[i] = -zero * scale;
+            part_.scales[i] = scale;
+            part_.offsets[i] = -zero * scale;
         }
         static constexpr float nothing[width] = {};
         for (std::int64_t row = 0; row < weights_.partDepth(); row += 4) {
@@ -169,10 +161,11 @@ private:
                 four[i] = row + i < rows_ && !isApart_[static_cast<std::size_t>(row + i)]
                               ? elements_ + (row + i) * step_
                               : nothing;
-            packRows(four, factors, zeros, part.numbers(row / 4));
+            packRows(four, factors, zeros, part_.numbers(row / 4));
         }
     }
 
+private:
     static bool isUneven(const Range& range) {
         float most = 0;
         for (std::int64_t i = 0; i < width; ++i) most = std::max(most, range.highest[i] - range.lowest[i]);
@@ -196,14 +189,13 @@ private:
         const float limit = 6 * usual;
         const std::int64_t count =
             std::count_if(sizes.begin(), end, [&](float size) { return size > limit; });
-        Apart& apart = packed_.apart();
-        if (count == 0 || count > rows_ / 16 || apart.count + count > Apart::most) return false;
+        if (count == 0 || count > rows_ / 16) return false;
         for (std::int64_t row = 0; row < rows_; ++row) {
             if (!(sizes[static_cast<std::size_t>(row)] > limit)) continue;
             isApart_[static_cast<std::size_t>(row)] = true;
-            apart.rows[apart.count] = firstRow_ + row;
-            std::copy_n(elements_ + row * step_, width, apart.elements[apart.count]);
-            ++apart.count;
+            part_.apartRows[part_.apart] = firstRow_ + row;
+            std::copy_n(elements_ + row * step_, width, part_.apartElements[part_.apart]);
+            ++part_.apart;
         }
         return true;
     }
@@ -226,10 +218,8 @@ private:
     }
 
     const EightBitMatrix& weights_;
-    const Matrix& x_;
-    const std::int64_t count_;
-    const PackedColumns packed_;
-    std::int64_t firstRow_ = 0, rows_ = 0; ///< of the part at hand
+    PackedPart& part_;
+    const std::int64_t firstRow_, rows_;
     const float* elements_ = nullptr;
     std::int64_t step_ = 0;
     std::array<bool, EightBitMatrix::longestPart> isApart_{};
@@ -288,8 +278,10 @@ private:
     }
 };
 
-void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
-                    const PackedColumns& columns, std::int64_t count, const Destination& destination) {
+/// The products of some rows with packed columns, row by row of 64, in memory of the thread's own.
+/// `destination` is where they go then, if they leave it.
+float* multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
+                      const PackedColumns& columns, std::int64_t count, const Destination* destination) {
     const IntegerUnit& unit = *integerUnit();
     thread_local ThreadMemory memory;
     float* const elements = memory.floats((rows + tileRows) * width);
@@ -303,22 +295,27 @@ void multiplyPacked(const EightBitMatrix& weights, std::int64_t firstRow, std::i
             for (std::int64_t i = 0; i < tileRows; ++i)
                 numbers[i] =
                     reinterpret_cast<const std::int32_t*>(weights.numbers(part, firstRow + row + i, room[i]));
-            if (part == weights.parts() - 1) // soon
+            if (part == weights.parts() - 1 && destination) // soon
                 for (std::int64_t i = row; i < std::min(row + tileRows, rows); ++i)
-                    destination.prepare(i, count);
+                    destination->prepare(i, count);
             const PackedPart& packed = columns.part(part);
             unit.addBytes(numbers, packed.numbers(), depth / 4,
                           {weights.scales(part) + firstRow + row, weights.sums(part) + firstRow + row,
                            packed.scales, packed.offsets},
                           elements + row * width);
         }
-    const Apart& apart = columns.apart();
+    float sums[width] = {};
+    for (std::int64_t part = 0; part < weights.parts(); ++part) addRow(columns.part(part).sums, 1, sums);
     for (std::int64_t row = 0; row < rows; ++row)
-        addRow(apart.sums, weights.shifts()[firstRow + row], elements + row * width);
-    for (std::int64_t i = 0; i < apart.count; ++i)
-        for (std::int64_t row = 0; row < rows; ++row)
-            addRow(apart.elements[i], weights.element(firstRow + row, apart.rows[i]), elements + row * width);
-    destination.take(elements, rows, count, width);
+        addRow(sums, weights.shifts()[firstRow + row], elements + row * width);
+    for (std::int64_t number = 0; number < weights.parts(); ++number) {
+        const PackedPart& part = columns.part(number);
+        for (std::int64_t i = 0; i < part.apart; ++i)
+            for (std::int64_t row = 0; row < rows; ++row)
+                addRow(part.apartElements[i], weights.element(firstRow + row, part.apartRows[i]),
+                       elements + row * width);
+    }
+    return elements;
 }
 
 /// A vector as the products of single rows read it: with an integer unit in 16 bits without sign, whose high
@@ -530,6 +527,51 @@ float* packVectors(const EightBitMatrix& weights, std::int64_t columns, const Ma
     return packed;
 }
 
+/// Columns packed for weights, in blocks of up to 64.
+class PackedBlocks {
+public:
+    PackedBlocks(const EightBitMatrix& weights, std::int64_t columns, ThreadMemory& memory)
+        : weights_(weights),
+          columns_(columns),
+          blockFloats_(PackedColumns::floatsFor(weights)),
+          memory_(memory.floats(count() * blockFloats_)) {}
+
+    std::int64_t count() const { return (columns_ + width - 1) / width; }
+    std::int64_t columnsOf(std::int64_t block) const { return std::min(width, columns_ - block * width); }
+    PackedColumns operator[](std::int64_t block) const { return {weights_, memory_ + block * blockFloats_}; }
+
+    void pack(const Matrix& x) const {
+        runParts(count(), PartialWork([&](std::int64_t block) { packBlock(x, block); }));
+    }
+    void packBlock(const Matrix& x, std::int64_t block) const {
+        for (std::int64_t part = 0; part < weights_.parts(); ++part)
+            Packer(weights_, part, x.from(part * weights_.partDepth(), block * width), columnsOf(block),
+                   (*this)[block])
+                .pack();
+    }
+
+    /// The products of some rows of the weights with all columns.
+    void multiply(std::int64_t firstRow, std::int64_t rows, const Destination& destination) const {
+        // So much of the weights stays in the cache of one core, from one block of columns to the next.
+        constexpr std::int64_t cached = 320 * 1024;
+        const std::int64_t bands = std::max<std::int64_t>((rows * weights_.depth() + cached - 1) / cached, 1);
+        const std::int64_t bandRows = ((rows + bands - 1) / bands + tileRows - 1) / tileRows * tileRows;
+        runParts((rows + bandRows - 1) / bandRows * count(), PartialWork([&](std::int64_t part) {
+                     const std::int64_t row = part / count() * bandRows, block = part % count();
+                     const std::int64_t here = std::min(bandRows, rows - row);
+                     const Destination place = destination.from(row, block * width);
+                     place.take(multiplyPacked(weights_, firstRow + row, here, (*this)[block],
+                                               columnsOf(block), &place),
+                                here, columnsOf(block), width);
+                 }));
+    }
+
+private:
+    const EightBitMatrix& weights_;
+    std::int64_t columns_, blockFloats_;
+    float* memory_;
+};
+
 } // namespace
 
 bool canMultiplyEightBits(const EightBitMatrix& weights, std::int64_t columns) {
@@ -544,11 +586,12 @@ void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow,
     if (columns < fewestColumns)
         return multiplyVectors(weights, firstRow, rows, columns, packVectors(weights, columns, x, memory),
                                destination);
-    float* const packed = memory.floats(PackedColumns::floatsFor(weights));
     for (std::int64_t column = 0; column < columns; column += width) {
         const std::int64_t count = std::min(width, columns - column);
-        Packer(weights, x.from(0, column), count, packed).pack();
-        multiplyPacked(weights, firstRow, rows, {weights, packed}, count, destination.from(0, column));
+        const PackedBlocks packed(weights, count, memory);
+        packed.packBlock(x.from(0, column), 0);
+        const Destination place = destination.from(0, column);
+        place.take(multiplyPacked(weights, firstRow, rows, packed[0], count, &place), rows, count, width);
     }
 }
 
@@ -572,23 +615,29 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
                  }));
         return;
     }
-    const std::int64_t blocks = (columns + width - 1) / width,
-                       blockFloats = PackedColumns::floatsFor(weights);
-    float* const packed = memory.floats(blocks * blockFloats);
-    const auto count = [&](std::int64_t block) { return std::min(width, columns - block * width); };
-    runParts(blocks, PartialWork([&](std::int64_t block) {
-                 Packer(weights, x.from(0, block * width), count(block), packed + block * blockFloats).pack();
+    const PackedBlocks packed(weights, columns, memory);
+    packed.pack(x);
+    packed.multiply(firstRow, rows, destination);
+}
+
+void multiplyEightBitsTwice(const EightBitMatrix& first, const Finish& between, const EightBitMatrix& second,
+                            std::int64_t columns, const Matrix& x, const ProductPlace& result,
+                            const Finish& finish) {
+    thread_local ThreadMemory memory, betweenMemory;
+    const PackedBlocks packed(first, columns, memory), packedBetween(second, columns, betweenMemory);
+    packed.pack(x);
+    const std::int64_t depth = second.partDepth();
+    runParts(second.parts() * packed.count(), PartialWork([&](std::int64_t number) {
+                 const std::int64_t part = number / packed.count(), block = number % packed.count(),
+                                    row = part * depth, rows = std::min(depth, first.rows() - row),
+                                    count = packed.columnsOf(block);
+                 float* const elements = multiplyPacked(first, row, rows, packed[block], count, nullptr);
+                 complete({.rowBias = between.rowBias ? between.rowBias + row : nullptr,
+                           .activation = between.activation},
+                          elements, rows, count, width);
+                 Packer(second, part, {elements, width, false}, count, packedBetween[block]).pack();
              }));
-    // So much of the weights stays in the cache of one core, from one block of columns to the next.
-    constexpr std::int64_t cached = 320 * 1024;
-    const std::int64_t bands = std::max<std::int64_t>((rows * weights.depth() + cached - 1) / cached, 1);
-    const std::int64_t bandRows = ((rows + bands - 1) / bands + tileRows - 1) / tileRows * tileRows;
-    runParts((rows + bandRows - 1) / bandRows * blocks, PartialWork([&](std::int64_t part) {
-                 const std::int64_t row = part / blocks * bandRows, block = part % blocks;
-                 multiplyPacked(weights, firstRow + row, std::min(bandRows, rows - row),
-                                {weights, packed + block * blockFloats}, count(block),
-                                destination.from(row, block * width));
-             }));
+    packedBetween.multiply(0, second.rows(), {result, finish});
 }
 
 } // namespace platform::network

@@ -31,4 +31,10 @@ void multiplyEightBits(const EightBitMatrix& weights, std::int64_t firstRow, std
 void multiplyEightBitsHere(const EightBitMatrix& weights, std::int64_t firstRow, std::int64_t rows,
                            std::int64_t columns, const Matrix& x, const ProductPlace& result);
 
+/// result = finish(second · between(first · x)), all of both weights, for many columns on a processor with an
+/// `IntegerUnit`. What lies between is never written as a whole.
+void multiplyEightBitsTwice(const EightBitMatrix& first, const Finish& between, const EightBitMatrix& second,
+                            std::int64_t columns, const Matrix& x, const ProductPlace& result,
+                            const Finish& finish);
+
 } // namespace platform::network

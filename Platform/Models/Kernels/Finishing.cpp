@@ -2,14 +2,14 @@
 
 namespace platform::network {
 
-Finishing::Finishing(Call& call, std::int64_t outputs) {
-    if (call.has("bias")) {
-        bias = call.input("bias");
+Finishing::Finishing(Call& call, std::int64_t outputs, const std::string& prefix) {
+    if (call.has(prefix + "bias")) {
+        bias = call.input(prefix + "bias");
         if (bias->type.kind != Kind::real || bias->type.count() != outputs)
             call.refuse("its bias doesn't fit its weight");
     }
-    if (call.has("addend")) addend = call.input("addend");
-    const std::string name = call.text("activation", "");
+    if (call.has(prefix + "addend")) addend = call.input(prefix + "addend");
+    const std::string name = call.text(prefix + "activation", "");
     if (name == "relu")
         activation = Finish::Activation::relu;
     else if (name == "gelu")

@@ -4,6 +4,7 @@
 #include "Platform/Models/Kernels/Kernels.h"
 
 #include <optional>
+#include <string>
 
 namespace platform::network {
 
@@ -12,8 +13,8 @@ struct Finishing {
     std::optional<Operand> bias, addend;
     Finish::Activation activation = Finish::Activation::none;
 
-    /// `outputs` is the number of biases.
-    Finishing(Call& call, std::int64_t outputs);
+    /// `outputs` is the number of biases. The arguments' names begin with `prefix`.
+    Finishing(Call& call, std::int64_t outputs, const std::string& prefix = "");
     void checkAddend(const Call& call, const TensorType& result) const;
 
     const float* biasFor(const Run& run, std::int64_t first = 0) const {

@@ -101,10 +101,11 @@ Tensor assembled(const Shape& shape, const Kernel::Pieces& pieces) {
 const KernelTable& kernels() {
     static const KernelTable table = [] {
         KernelTable all;
-        for (const auto add : {addElementwise, addActivations, addReductions, addDataMovement, addSlices,
-                               addIndexing, addNormalizations, addPooling, addRecurrent, addCompressed,
-                               addControlFlow, addLinearAlgebra, addConvolutions, addAttention,
-                               addSumOfProducts, addHalfPrecision, addResizing, addRandomNumbers})
+        for (const auto add :
+             {addElementwise, addActivations, addReductions, addDataMovement, addSlices, addIndexing,
+              addNormalizations, addPooling, addRecurrent, addCompressed, addControlFlow, addLinearAlgebra,
+              addConvolutions, addAttention, addSumOfProducts, addFeedForward, addHalfPrecision, addResizing,
+              addRandomNumbers})
             add(all);
         return all;
     }();

@@ -219,6 +219,7 @@ void addLinearAlgebra(KernelTable&);  // LinearAlgebra.cpp: linear, matmul, eins
 void addConvolutions(KernelTable&);   // Convolutions.cpp: conv, conv_transpose
 void addAttention(KernelTable&);      // Attention.cpp: scaled_dot_product_attention
 void addSumOfProducts(KernelTable&);  // SumOfProducts.cpp: what fusing makes of sums
+void addFeedForward(KernelTable&);    // FeedForward.cpp
 void addHalfPrecision(KernelTable&);  // HalfPrecision.cpp
 void addResizing(KernelTable&);       // Resizing.cpp: planes of another size
 void addRandomNumbers(KernelTable&);  // RandomNumbers.cpp

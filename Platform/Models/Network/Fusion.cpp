@@ -1,6 +1,8 @@
 #include "Platform/Models/Network/Fusion.h"
 
 #include "Platform/Models/Kernels/Attention.h"
+#include "Platform/Models/Kernels/EightBitMatrix.h"
+#include "Platform/Models/Kernels/FeedForward.h"
 #include "Platform/Models/Kernels/SumOfProducts.h"
 #include "Platform/Models/Network/Evaluation.h"
 #include "Platform/Models/Network/Plan.h"
@@ -42,6 +44,8 @@ public:
                 joinNorm(i);
             else if (operation.type == "gelu" || operation.type == "relu" || operation.type == "silu")
                 joinActivation(operation);
+            else if (operation.type == "conv")
+                joinFeedForward(operation);
             else if (operation.type == "add")
                 joinSum(operation);
         }
@@ -323,9 +327,41 @@ private:
 
     /// A convolution or linear layer that can still take something on.
     Operation* product(ValueIndex value) const {
-        Operation* const operation =
-            onlyMaker(value, "conv") ? maker(value, "conv") : onlyMaker(value, "linear");
-        return operation && argument(*operation, "addend") == noValue ? operation : nullptr;
+        for (const char* const type : {"conv", "linear", fusedFeedForward})
+            if (Operation* const operation = onlyMaker(value, type))
+                return argument(*operation, "addend") == noValue ? operation : nullptr;
+        return nullptr;
+    }
+
+    /// Whether a convolution is a product with weights in 8 bits, for many columns.
+    bool isEightBitProduct(const Operation& conv) const {
+        const Constant* const weight = constant(argument(conv, "weight"));
+        Shape shape = shapeOf(argument(conv, "x"));
+        if (!weight || !weight->eightBits || weight->eightBits->isSparse() || shape.size() < 3 ||
+            std::ranges::count(shape, ValueType::unknown) > 0 || shape[0] != 1 ||
+            weight->eightBits->depth() != shape[1])
+            return false;
+        const auto strides = numbers(argument(conv, "strides"));
+        const auto columns = TensorType{Kind::real, shape}.count() / shape[1];
+        shape[1] = weight->eightBits->rows();
+        return columns >= 64 && strides && std::ranges::count(*strides, 1) == std::ssize(*strides) &&
+               weight->shape[1] == weight->eightBits->depth() && shapeOf(conv.results[0]) == shape;
+    }
+
+    /// Two of them with an activation between.
+    void joinFeedForward(Operation& last) {
+        const Operation* const first = onlyMaker(argument(last, "x"), "conv");
+        if (!first || argument(*first, "activation") == noValue || argument(*first, "addend") != noValue ||
+            !isEightBitProduct(*first) || !isEightBitProduct(last))
+            return;
+        std::vector<Operation::Argument> arguments{{"x", {argument(*first, "x")}}};
+        for (const char* const name : {"weight", "bias", "activation"}) {
+            if (const ValueIndex value = argument(*first, name); value != noValue)
+                arguments.push_back({std::string("first_") + name, {value}});
+            if (const ValueIndex value = argument(last, name); value != noValue)
+                arguments.push_back({name, {value}});
+        }
+        replace(last, fusedFeedForward, std::move(arguments));
     }
 
     void joinActivation(Operation& last) {

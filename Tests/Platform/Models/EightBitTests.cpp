@@ -135,6 +135,22 @@ const Network networks[] = {
              writer.add({1, 200, columns}, convolution(writer.weight({200, channels, 1}, 0.1f)));
          return writer.add({1, 200, columns}, fmt::format("add(x = {}, y = {})", active, other));
      }},
+    {"FeedForward",
+     {1, channels, columns},
+     {1, channels, columns},
+     [](FolderWriter& writer) {
+         constexpr int between = 700;
+         const auto up =
+             writer.add({1, between, columns}, convolution(writer.weight({between, channels, 1}, 0.1f),
+                                                           "bias = " + writer.weight({between}, 1) + ", "));
+         const auto active =
+             writer.add({1, between, columns}, "gelu(mode = string(\"EXACT\"), x = " + up + ")");
+         std::string down = convolution(writer.weight({channels, between, 1}, 0.1f),
+                                        "bias = " + writer.weight({channels}, 1) + ", ");
+         down.replace(down.rfind("x = x"), 5, "x = " + active);
+         const auto sum = writer.add({1, channels, columns}, down);
+         return writer.add({1, channels, columns}, "add(x = x, y = " + sum + ")");
+     }},
     {"WideConvolution",
      {1, channels, columns},
      {1, 200, 38},

@@ -1,0 +1,50 @@
+#include "Platform/Models/Kernels/FeedForward.h"
+
+#include "Platform/Models/Kernels/EightBitProducts.h"
+#include "Platform/Models/Kernels/Elementwise.h"
+#include "Platform/Models/Kernels/Finishing.h"
+
+namespace platform::network {
+namespace {
+
+/// x holds one column a place: [1, channels, places...].
+Kernel prepareFeedForward(Call& call) {
+    const Operand x = realInput(call, "x");
+    const auto first = call.eightBits("first_weight"), second = call.eightBits("weight");
+    Shape shape = x.type.shape;
+    if (!first || !second || shape.size() < 2 || shape[0] != 1 || shape[1] != first->depth() ||
+        first->rows() != second->depth())
+        call.refuse("its weights don't fit its input");
+    const std::int64_t columns = x.type.count() / shape[1];
+    shape[1] = second->rows();
+    const Finishing between(call, first->rows(), "first_"), finishing(call, second->rows());
+    Kernel kernel;
+    kernel.results = {{Kind::real, shape}};
+    finishing.checkAddend(call, kernel.results[0]);
+    kernel.run = [=](const Run& run) {
+        const Matrix columnsOfX{run.in<float>(x), columns, false};
+        const Finish firstFinish{.rowBias = between.biasFor(run), .activation = between.activation},
+            finish{.rowBias = finishing.biasFor(run),
+                   .activation = finishing.activation,
+                   .addend = finishing.addendFor(run)};
+        if (integerUnit())
+            return multiplyEightBitsTwice(*first, firstFinish, *second, columns, columnsOfX,
+                                          {run.out<float>(), columns, 1}, finish);
+        const auto all = [](const EightBitMatrix& weights) {
+            return Matrix{nullptr, weights.depth(), false, nullptr, &weights};
+        };
+        thread_local ThreadMemory memory;
+        float* const middle = memory.floats(first->rows() * columns);
+        multiply(first->rows(), columns, first->depth(), all(*first), columnsOfX, middle, columns,
+                 firstFinish);
+        multiply(second->rows(), columns, second->depth(), all(*second), {middle, columns, false},
+                 run.out<float>(), columns, finish);
+    };
+    return kernel;
+}
+
+} // namespace
+
+void addFeedForward(KernelTable& table) { table[fusedFeedForward] = prepareFeedForward; }
+
+} // namespace platform::network

@@ -57,9 +57,9 @@ public:
         const Tuning& tuning = Tuning::ofProcess());
 
     /// Where the folder has nothing that finds tokens, the networks before go on doing that, if they fit.
-    /// Sound that waits stays; the language's prompt doesn't. Throws AsrModelsError for networks that don't
-    /// fit, ASRError, platform::MLModelError, platform::FileError and platform::JsonError; then all stays as
-    /// it was.
+    /// Sound that waits stays, and so does the text, if the vocabulary is the same; the language's prompt
+    /// doesn't. Throws AsrModelsError for networks that don't fit, ASRError, platform::MLModelError,
+    /// platform::FileError and platform::JsonError; then all stays as it was.
     void loadModels(const platform::Path& folder);
     /// Uses networks that other streams use too.
     void loadFromShared(const SharedNemotronMultilingualModels& models);

@@ -140,8 +140,8 @@ SharedNemotronMultilingualModels Manager::open(const platform::Path& folder) con
     return models;
 }
 
-/// Takes a whole set in, or throws and changes nothing. What belonged to the one before goes: state and
-/// tokens. Its networks are in `models` then.
+/// Takes a whole set in, or throws and changes nothing. The text goes on, and so do its times, unless its
+/// tokens mean other words now. The networks before are in `models` then.
 void Manager::begin(SharedNemotronMultilingualModels& models, const std::optional<platform::Path>& folder) {
     std::map<NemotronNetwork, platform::MLPredictionOptions> options;
     for (const auto& [network, model] : models.networks)
@@ -149,13 +149,14 @@ void Manager::begin(SharedNemotronMultilingualModels& models, const std::optiona
             options.emplace(network, *std::move(own));
     NetworkState state = initialNetworkState(models.config, models.networks);
     NemotronMelExtractor now(int(models.config.melFeatures)), ahead(int(models.config.melFeatures));
+    const bool hasSameWords =
+        tokenizer_ && tokenizer_->base().vocabulary() == models.tokenizer->base().vocabulary();
 
     returnToCheckpoint();
     predictionOptions_ = std::move(options);
     melExtractor_.emplace(std::move(now));
     prefetchMelExtractor_.emplace(std::move(ahead));
     modelDirectory_ = folder;
-    stream_.frameBase = 0;
     currentPromptId_ = std::int32_t(models.config.defaultPromptId);
     {
         std::lock_guard lock(mutex_);
@@ -165,8 +166,10 @@ void Manager::begin(SharedNemotronMultilingualModels& models, const std::optiona
             NemotronNetworkFiles::batchLength(networks_).value_or(jointNoEncProjBatchedK_);
         mlConfiguration_ = models.mlConfiguration;
         tokenizer_ = models.tokenizer;
-        accumulatedTokenIds_.clear();
-        accumulatedTokenTimings_.clear();
+        if (!hasSameWords) {
+            accumulatedTokenIds_.clear();
+            accumulatedTokenTimings_.clear();
+        }
     }
     rebuildVocabularyBias();
     resetStates(std::move(state));
@@ -190,7 +193,7 @@ Manager::NetworkState Manager::initialNetworkState(const NemotronMultilingualStr
 void Manager::resetStates(NetworkState state) {
     lastDeliveredPartialText_.reset();
     stream_.networks = std::move(state);
-    rescue_ = {};
+    rescue_ = {.frameCursor = stream_.frameBase};
     detectedBlankSpanCount_ = blankRescueCount_ = 0;
 }
 

@@ -286,17 +286,25 @@ TEST(MultilingualRecognizer, TheUsersWordsWinCloseCalls) {
         }
 }
 
-TEST(MultilingualRecognizer, NetworksOfAnotherSetDontMix) {
+TEST(MultilingualRecognizer, TheTextGoesOnWithAnotherSet) {
     Script script;
     script.words = {{100, {1}}, {200, {2}}};
     Manager manager({}, withoutRescue);
     manager.loadFromShared(script.models({decoder, joint}));
     manager.process(sound(chunkLength + 100));
     EXPECT_EQ(manager.getPartialTranscript(), "w1");
-    manager.loadFromShared(script.models({decoderJoint}));
-    EXPECT_EQ(manager.getPartialTranscript(), "");
+    auto models = script.models({decoderJoint});
+    manager.loadFromShared(models);
+    EXPECT_EQ(manager.getPartialTranscript(), "w1");
     manager.process(sound(chunkLength - 100)); // what waited is still there
-    EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 0)));
+    EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 0), std::pair(1, 14)));
+
+    const platform::TemporaryFolder folder;
+    files::write(folder / "tokenizer.json", R"({"1": "▁other"})");
+    models.tokenizer =
+        std::make_shared<NemotronMultilingualTokenizer>(folder / "tokenizer.json", std::set<int>());
+    manager.loadFromShared(models);
+    EXPECT_EQ(manager.getPartialTranscript(), "") << "words that nobody said";
 }
 
 TEST(MultilingualRecognizer, AFailedChunkLeavesNoTraceWhenItIsTriedAgain) {

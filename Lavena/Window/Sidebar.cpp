@@ -258,8 +258,9 @@ Sidebar::Sidebar(AppModel& model)
     setVerticalScrollMode(ScrollPerPixel);
     setViewportMargins(0, step(2), 0, 0);
     viewport()->setAutoFillBackground(false);
-    connect(selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& current) {
-        if (!isFollowing_ && current.isValid()) model_.setSelection(rows_->item(current.row()));
+    // Screen readers mark a row without moving the keyboard there.
+    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this](const auto& marked) {
+        if (!isFollowing_ && !marked.isEmpty()) model_.setSelection(rows_->item(marked.first().top()));
     });
     changed(Changes::all());
 }
@@ -287,7 +288,7 @@ void Sidebar::changed(Changes changes) {
 void Sidebar::showSelection() {
     const int row = state().selection ? rows_->rowOf(*state().selection) : -1;
     if (row < 0) return selectionModel()->clear();
-    if (currentIndex().row() != row) setCurrentIndex(rows_->index(row));
+    setCurrentIndex(rows_->index(row));
 }
 
 QSize Sidebar::minimumSizeHint() const {
@@ -311,6 +312,13 @@ void Sidebar::keyPressEvent(QKeyEvent* event) {
     if (const QModelIndex index = currentIndex();
         index.isValid() && rows_->kind(index.row()) == Rows::meeting)
         MeetingActions::askToDelete(model_, Meeting(rows_->at(index.row())), this);
+}
+
+/// With Ctrl a row would lose its mark while the window still shows it.
+QItemSelectionModel::SelectionFlags Sidebar::selectionCommand(const QModelIndex& index,
+                                                              const QEvent* event) const {
+    const auto command = QListView::selectionCommand(index, event);
+    return command & QItemSelectionModel::Deselect ? QItemSelectionModel::NoUpdate : command;
 }
 
 void Sidebar::timerEvent(QTimerEvent* event) {

@@ -2,8 +2,10 @@
 #include "Lavena/Window/Sidebar.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
+#include <QAccessible>
 #include <QHelpEvent>
 #include <QLineEdit>
+#include <QMouseEvent>
 #include <QPushButton>
 #include <QToolTip>
 
@@ -63,6 +65,40 @@ TEST_F(SidebarTests, ShowsTheMeetingsAndHowTheyStand) {
     window = std::make_unique<MainWindow>(*model);
     window->show();
     EXPECT_EQ(rows()[0], "Setup, needs attention");
+}
+
+TEST_F(SidebarTests, MouseKeysAndScreenReadersOpenAMeeting) {
+    const auto older = store("Older", {}), newer = store("Newer", {});
+    open();
+    const auto click = [this](int row, Qt::KeyboardModifiers modifiers = {}) {
+        QWidget* list = sidebar().viewport();
+        const QPointF place = sidebar().visualRect(sidebar().model()->index(row, 0)).center();
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, place, list->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton,
+                              modifiers);
+            QApplication::sendEvent(list, &event);
+        }
+    };
+    const auto expectOpen = [this](int row, const SidebarItem& item) {
+        pump();
+        EXPECT_EQ(state().selection, item);
+        EXPECT_EQ(sidebar().currentIndex().row(), row);
+        EXPECT_THAT(sidebar().selectionModel()->selectedIndexes(), ElementsAre(sidebar().currentIndex()));
+    };
+    click(3);
+    expectOpen(3, SidebarItem{older});
+    click(3, Qt::ControlModifier);
+    expectOpen(3, SidebarItem{older});
+    press(&sidebar(), Qt::Key_Up);
+    expectOpen(2, SidebarItem{newer});
+    press(&sidebar(), Qt::Key_Up); // past the heading
+    expectOpen(0, SidebarItem::setup());
+
+    auto* row = QAccessible::queryAccessibleInterface(&sidebar())->child(3)->actionInterface();
+    row->doAction(row->actionNames().front());
+    expectOpen(3, SidebarItem{older});
+    row->doAction(row->actionNames().front());
+    expectOpen(3, SidebarItem{older});
 }
 
 TEST_F(SidebarTests, OnlyATitleThatIsCutHasATooltip) {

@@ -459,8 +459,7 @@ inline constexpr Text claudeCodeHelp{
     "JSON w ustawieniach MCP wybranego programu.",
     "Lets other AI apps (such as Claude Desktop, Claude Code, Codex, Gemini CLI, Cursor) read your "
     "transcripts in read-only mode (via a local MCP server). Paste a command in a terminal, or the JSON "
-    "config "
-    "into the app's MCP settings.",
+    "config into the app's MCP settings.",
 };
 inline constexpr Text copyCommandShort{"Kopiuj polecenie", "Copy command"};
 inline constexpr Text copyConfigShort{"Kopiuj konfigurację", "Copy config"};

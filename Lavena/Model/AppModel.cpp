@@ -1,7 +1,6 @@
 #include "Lavena/Model/AppModel.h"
 
 #include "Lavena/Model/Jobs.h"
-#include "Lavena/Model/StoredTranscript.h"
 #include "Lavena/Texts/L.h"
 #include "LavenaSpeakers/DiarizationEngine.h"
 #include "LavenaTranscription/TranscriptionPipeline.h"

@@ -5,7 +5,6 @@
 #include "TensylCore/Hub/Mirror.h"
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <string>
 

@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <vector>
 
 namespace tensyl::mirror {
 

@@ -18,7 +18,7 @@
 /// Every element in memory takes four bytes, in row-major order without gaps: numbers with fractions (fp16,
 /// fp32, fp64, bf16) are `float`, integers and booleans `std::int32_t` (a boolean is 0 or 1). So an operation
 /// that only moves elements needn't know what they are. `Kind::half` is the exception: fractions in two
-/// bytes, which `Weights` and attentions read, and no other operation is ever given.
+/// bytes, which `Weights` and attentions read and views pass on; no other operation is ever given them.
 ///
 /// An operation has a `Prepare` function in the kernel table. It is called once for each set of input shapes,
 /// checks what it is given, works out the type of the results and returns a `Kernel` whose `run` does nothing

@@ -364,7 +364,7 @@ void createDirectoryRobustly(const Path& folder) {
 }
 
 PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places,
-                             const std::set<std::string>& names)
+                             const std::set<std::string>& names, bool needModelData)
     : folder_(folder), names_(names) {
     std::set<Path> begun;
     for (const Path& place : places) {
@@ -380,7 +380,7 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places
     for (auto& [model, missing] : missing_) {
         if (missing.empty())
             removeRests(model);
-        else if (begun.contains(model) && !isIncomplete(model, model.filename().string(), true))
+        else if (begun.contains(model) && !isIncomplete(model, model.filename().string(), needModelData))
             missing.clear(); // whoever uses it goes on
         else {
             createDirectoryRobustly(model);

@@ -101,9 +101,9 @@ void createDirectoryRobustly(const platform::Path& folder);
 class PendingModels {
 public:
     /// `places` are all files of the download; `names` are folders that count as one model whatever their
-    /// extension.
+    /// extension. `needModelData` as for `incompleteFiles`.
     PendingModels(const platform::Path& folder, const std::vector<platform::Path>& places,
-                  const std::set<std::string>& names = {});
+                  const std::set<std::string>& names = {}, bool needModelData = true);
     /// Where a file grows that is to take that place; beside the folder if its model is in use.
     platform::Path partialFile(const platform::Path& place) const;
     void arrived(const platform::Path& place);

@@ -27,16 +27,13 @@ namespace vantor::ModelHub {
 namespace files = platform::files;
 using platform::MLModel;
 using platform::Path;
+using RepositoryDownload::missingFiles;
 
 namespace {
 
 const AppLogger& logger() {
     static const AppLogger instance("DownloadUtils");
     return instance;
-}
-
-std::vector<std::string> missingFiles(Repo repo, const Path& folder, const Names& names) {
-    return ModelCache::incompleteFiles(folder, names, !repoInfo(repo).isWholeWithoutModelData);
 }
 
 /// Calls `work` under the repository's lock. Neither waits for the progress handler.

@@ -269,7 +269,8 @@ void complete(Request request, const Names& names, const Published& release, con
     for (const RemoteFile& file : release.files)
         places.push_back(ModelCache::placeOf(file, folder, localSubPath(request)));
     ModelCache::PendingModels pending(folder, places,
-                                      request.subdirectory ? Names{*request.subdirectory} : names);
+                                      request.subdirectory ? Names{*request.subdirectory} : names,
+                                      !repoInfo(request.repo).isWholeWithoutModelData);
     (request.subdirectory ? fetchTogether : fetchInTurn)(request, release, places, pending);
     ModelCache::verifyModelsPresent(folder, names);
     ModelCache::removeReplacements(folder);
@@ -351,6 +352,10 @@ std::vector<Path> RepositoryDownload::foldersOf(const Request& request) {
     return folders;
 }
 
+std::vector<std::string> RepositoryDownload::missingFiles(Repo repo, const Path& folder, const Names& names) {
+    return ModelCache::incompleteFiles(folder, names, !repoInfo(repo).isWholeWithoutModelData);
+}
+
 bool RepositoryDownload::discard(const Request& request, const Path& folder) {
     const Path releases = usualRoot(request) / releasesFolder;
     const Path release = *folder.lexically_relative(releases).begin();
@@ -380,7 +385,7 @@ void RepositoryDownload::download(const Request& request, const Names& extraName
     if (!request.forceDownload) {
         std::vector<Path> folders = foldersOf(request);
         std::ranges::stable_sort(
-            folders, {}, [&](auto& folder) { return ModelCache::incompleteFiles(folder, names).size(); });
+            folders, {}, [&](auto& folder) { return missingFiles(request.repo, folder, names).size(); });
         for (const Path& folder : folders) {
             try {
                 const auto commit = ModelCache::commit(folder);

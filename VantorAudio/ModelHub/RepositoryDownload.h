@@ -24,6 +24,9 @@ void requireNetwork(const ModelHub::Request& request);
 /// The repository's folders, the newest release first. The usual one is the last, and may not exist yet.
 std::vector<platform::Path> foldersOf(const ModelHub::Request& request);
 
+/// Those of the names that a folder lacks, or has in part only.
+std::vector<std::string> missingFiles(Repo repo, const platform::Path& folder, const ModelHub::Names& names);
+
 /// Removes one of them. False when it wasn't there.
 bool discard(const ModelHub::Request& request, const platform::Path& folder);
 

@@ -120,6 +120,22 @@ TEST_F(RepositoryDownloadTest, AModelWhoseConnectionWasLostIsIncomplete) {
     EXPECT_THAT(ModelCache::incompleteFiles(folder, {"streaming_encoder.mlmodelc"}), IsEmpty());
 }
 
+TEST_F(RepositoryDownloadTest, AnUpdateThatBreaksOffLeavesAModelThatIsInUse) {
+    // These networks have no "coremldata.bin".
+    const std::string repository = "VantorInference/fsmn-vad-coreml",
+                      extra = "FsmnVad.mlmodelc/metadata.json";
+    server.add(
+        repository,
+        {{"FsmnVadPreprocessor.mlmodelc/model.mil", "x"}, {"FsmnVad.mlmodelc/model.mil", "x"}, {extra, "x"}});
+    request.repo = Repo::fsmnVad;
+    const platform::Path present = ModelHub::ensureFiles(request);
+    files::remove(present / extra);
+    server.hub.on("/" + repository + "/resolve/" + std::string(40, 'a') + "/" + extra, {.status = 404});
+    request.forceDownload = true;
+    EXPECT_THROW(ModelHub::ensureFiles(request), DownloadError);
+    EXPECT_EQ(ModelHub::findFiles(request), present);
+}
+
 TEST_F(RepositoryDownloadTest, AFolderIsCompletedFromTheCommitThatItBeganWith) {
     const auto release = [&](const std::string& content, char commit) {
         auto published = eouFiles;

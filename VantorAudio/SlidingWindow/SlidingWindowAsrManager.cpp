@@ -44,8 +44,7 @@ void SlidingWindowAsrManager::loadModels(const std::optional<platform::Path>& fo
                                          const ProgressHandler& progressHandler) {
     const platform::RunningOperations::Scope scope(loading_);
     logger().info("Loading ASR models...");
-    const AsrModels::Options options{.progressHandler = progressHandler};
-    loadModels(AsrModels::load(options, AsrModels::download(options, folder)));
+    loadModels(AsrModels::load({.progressHandler = progressHandler}, folder));
 }
 
 void SlidingWindowAsrManager::loadModels(AsrModels models) {

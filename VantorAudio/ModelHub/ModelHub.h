@@ -87,7 +87,8 @@ private:
 
 /// Where a request's files are: the folder of the newest release that is here with all of them, whole.
 /// Without names that is all that the variant needs, or the subdirectory. Asks nobody. What is loaded
-/// together comes from one such folder: those of other releases don't fit.
+/// together comes from one such folder: those of other releases don't fit. Ask again for a later load: a
+/// folder goes some time after a newer one has taken its place.
 std::optional<platform::Path> findFiles(const Request& request, const Names& names = {});
 /// The same after fetching what is missing, if anything is.
 platform::Path ensureFiles(const Request& request, const Names& names = {});

@@ -10,9 +10,11 @@
 /// What the loading and the download of a repository share. Those who change a repository's folders hold its
 /// lock.
 ///
-/// A folder holds files of one release. A later release comes into a models root of its own inside the usual
-/// one, ".releases/0001-COMMIT", and shares the files that are the same; what has served before stays.
-/// Revisions other than "main" know only the usual folder.
+/// A folder holds files of one release. The first one comes into the repository's usual folder, a later one
+/// into a models root of its own inside the usual one, ".releases/0001-COMMIT", where it shares the files
+/// that are the same. What has served before stays, until all its models have been loaded from a newer folder
+/// and a day has passed: then an older folder goes, and the usual one gets the newer one's files. ModelHub
+/// sees to that after a load. Revisions other than "main" know only the usual folder.
 namespace vantor::RepositoryDownload {
 
 /// The revision that the repository's files should have.

@@ -49,13 +49,10 @@ VocabularyRescorer::Reading VocabularyRescorer::read(const std::string& phrase, 
     std::vector<std::string> bareWords;
     for (const std::string_view word : VocabularyText::words(phrase))
         bareWords.push_back(VocabularyText::withoutOuterPunctuation(word));
-    std::vector<std::string> texts{phrase};
-    if (std::string bare = VocabularyText::joinedWords(bareWords); bare != phrase)
-        texts.push_back(std::move(bare));
     const auto& [logProbs, frameDuration, cbw, marginSeconds, minSimilarity] = comparison;
     const int margin = wholeFrames(marginSeconds / frameDuration);
     Reading best;
-    for (const std::string& text : texts) {
+    for (const std::string& text : {phrase, VocabularyText::joinedWords(bareWords)}) {
         const std::vector<int> tokens = ctcTokenizer_.encode(text);
         const auto match =
             spotter_.ctcWordSpotConstrained(logProbs, tokens, wholeFrames(startTime / frameDuration) - margin,

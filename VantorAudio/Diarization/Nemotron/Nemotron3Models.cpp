@@ -38,7 +38,7 @@ std::vector<float> readFloats(const Path& file) try {
     static_assert(std::endian::native == std::endian::little);
     const std::string bytes = files::read(file);
     std::vector<float> values(bytes.size() / sizeof(float));
-    std::memcpy(values.data(), bytes.data(), values.size() * sizeof(float));
+    if (!values.empty()) std::memcpy(values.data(), bytes.data(), values.size() * sizeof(float));
     return values;
 } catch (const platform::FileError&) {
     return {};

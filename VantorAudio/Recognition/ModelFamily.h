@@ -21,8 +21,8 @@ struct ModelFamily {
     /// Fetches what is missing, or everything with `force`, and returns the folder. Throws as ModelHub does.
     platform::Path download(bool force = false, const ProgressHandler& progressHandler = {}) const;
     bool modelsExist(const platform::Path& folder) const;
-    /// Fetches what is missing and calls `load` with the folder; once more with fresh files when it fails and
-    /// the files are damaged.
+    /// Fetches what is missing and calls `load` with the folder; again with other files when it fails, see
+    /// ModelHub.
     template<class Load>
     auto loadWithRecovery(const ProgressHandler& progressHandler, const Load& load) const {
         const ModelHub::Request request{.repo = repo, .variant = variant, .progressHandler = progressHandler};

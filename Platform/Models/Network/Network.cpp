@@ -135,7 +135,8 @@ private:
         PreparedPlan::Reusable reusable = prepared->reusableFor(fingerprints);
         for (std::size_t i = 0; i < inputs_.size(); ++i) {
             if (workspace.input(i).type.kind == Kind::half) {
-                inputs.arrays[i] = halvesOf(inputs.arrays[i], *inputs_[i].feature);
+                inputs.arrays[i] =
+                    halvesOf(inputs.arrays[i], inputs.shapes[i], inputs_[i].feature->defaultValue);
                 outside.push_back(inputs.arrays[i]->dataPointer());
                 continue;
             }
@@ -156,15 +157,15 @@ private:
     }
 
     /// The given array itself if it lies in half precision without gaps.
-    static MLMultiArray halvesOf(const std::optional<MLMultiArray>& given,
-                                 const MLFeatureDescription& feature) {
+    static MLMultiArray halvesOf(const std::optional<MLMultiArray>& given, const Shape& shape,
+                                 double defaultValue) {
         if (given && given->isContiguous() && given->dataType() == MLMultiArrayDataType::float16)
             return *given;
-        const MLMultiArray halves(feature.multiArrayConstraint->shape, MLMultiArrayDataType::float16);
+        const MLMultiArray halves(shape, MLMultiArrayDataType::float16);
         if (given)
             copyShared(*given, halves);
         else
-            halves.fill(feature.defaultValue);
+            halves.fill(defaultValue);
         return halves;
     }
 

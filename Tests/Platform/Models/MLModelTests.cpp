@@ -140,6 +140,28 @@ TEST(MLModel, ReadsCachesOfAnyTypeAndStridesAndLeavesThemAlone) {
     }
 }
 
+// The program knows one length, and its description allows others.
+TEST(MLModel, ReadsCachesOfEveryLengthThatItsDescriptionAllows) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp16, [1, 4, 64]> x, tensor<fp32, [1, 1, 2]> v) {
+        tensor<fp16, [1, 2, ?]> a, tensor<fp16, [1, 2, ?]> b = split(axis = int32(1), num_splits = int32(2), x = x);
+        tensor<fp16, [1, 2, ?]> p = reshape(shape = tensor<int32, [3]>([1, 2, -1]), x = a);
+        tensor<fp16, [1, 2, ?]> q = reshape(shape = tensor<int32, [3]>([1, 2, -1]), x = b);
+        tensor<fp32, [1, 1, ?]> r = matmul(x = v, y = p);
+        tensor<fp32, [1, 1, ?]> s = matmul(x = v, y = q);
+    } -> (r, s);)");
+    folder.write("metadata.json",
+                 R"([{"inputSchema": [{"name": "x", "dataType": "Float16", "shape": "[1, 4, 64]",
+        "hasShapeFlexibility": "1", "shapeRange": "[[1, 1], [4, 4], [1, 4096]]"}]}])");
+    const MLModel model(folder.path());
+    for (const std::int64_t length : {2, 64, 4096}) {
+        const MLMultiArray x({1, 4, length}, Type::float32);
+        x.fill(3);
+        const MLDictionaryFeatureProvider input({{"x", x}, {"v", MLMultiArray::ofFloats({1, 1, 2}, {1, 1})}});
+        for (const char* const output : {"r", "s"})
+            EXPECT_EQ(result(model, input, output), std::vector<float>(std::size_t(length), 6));
+    }
+}
+
 TEST(MLModel, WritesIntoOutputBackingsThatMayBeItsInputs) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [2]> a, tensor<fp32, [2]> b) {
         tensor<fp32, [2]> sum = add(x = a, y = b);

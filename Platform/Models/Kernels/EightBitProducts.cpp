@@ -109,10 +109,7 @@ Matrix sideBySide(const Matrix& x, std::int64_t rows, std::int64_t columns, cons
     float* const copy = memory.floats(rows * width);
     for (std::int64_t row = 0; row < rows; ++row) {
         float* const to = copy + row * width;
-        if (x.isTransposed)
-            for (std::int64_t i = 0; i < columns; ++i) to[i] = x.elements[i * x.rowStep + row];
-        else
-            std::copy_n(x.elements + row * x.rowStep, columns, to);
+        x.copyRow(row, columns, to);
         if (!factors.empty()) {
             const float factor = factors[static_cast<std::size_t>(firstFactor + row)];
             for (std::int64_t i = 0; i < columns; ++i) to[i] *= factor;

@@ -2,6 +2,7 @@
 
 #include "Platform/Models/Float16.h"
 
+#include <algorithm>
 #include <cstdint>
 
 namespace platform::network {
@@ -25,6 +26,13 @@ struct Matrix {
     /// The matrix without its first rows and columns.
     Matrix from(std::int64_t row, std::int64_t column) const {
         return shifted(isTransposed ? column * rowStep + row : row * rowStep + column);
+    }
+    /// So many of a row's first `elements`, side by side.
+    void copyRow(std::int64_t row, std::int64_t count, float* to) const {
+        if (isTransposed)
+            for (std::int64_t i = 0; i < count; ++i) to[i] = elements[i * rowStep + row];
+        else
+            std::copy_n(elements + row * rowStep, count, to);
     }
 };
 

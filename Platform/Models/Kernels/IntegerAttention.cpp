@@ -212,10 +212,7 @@ void IntegerAttention::attend(const void* memory, const Matrix& queries, std::in
     alignas(64) float queryScales[width];
     for (std::int64_t row = 0; row < depth_; ++row) {
         float* const to = turned + row * width;
-        if (queries.isTransposed)
-            for (std::int64_t i = 0; i < count; ++i) to[i] = queries.elements[i * queries.rowStep + row];
-        else
-            std::copy_n(queries.elements + row * queries.rowStep, count, to);
+        queries.copyRow(row, count, to);
         std::fill(to + count, to + width, to[0]);
     }
     packColumns(turned, width, depth_, greatestFactor(depth_), packedQueries, queryScales);

@@ -87,7 +87,7 @@ std::vector<CallAppChoice> AppModel::callAppChoices() const {
         if (jobs_->installedApps.contains(app.id))
             choices.push_back({app.id, callAppName(app.id), app.isBrowser, false});
     for (const DiscoveredApp& app : state().settings.discoveredApps)
-        choices.push_back({app.bundleID, app.name, false, true});
+        if (!CallApp::app(app.bundleID)) choices.push_back({app.bundleID, app.name, false, true});
     return choices;
 }
 

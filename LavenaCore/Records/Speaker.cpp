@@ -2,7 +2,15 @@
 
 namespace lavena {
 
-std::string_view rawValue(Speaker speaker) { return speaker == Speaker::me ? "me" : "others"; }
+std::string_view rawValue(Speaker speaker) {
+    switch (speaker) {
+    case Speaker::me:
+        return "me";
+    case Speaker::others:
+        break;
+    }
+    return "others";
+}
 
 std::optional<Speaker> speakerWithRawValue(std::string_view text) {
     if (text == "me") return Speaker::me;

@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 #include <iterator>
 #include <regex>
-#include <set>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -34,7 +33,8 @@ const std::vector<std::string> rooms = [] {
 
         LavenaCore LavenaAudio LavenaTranscription LavenaSpeakers
         LavenaMCPKit lavena_cli
-        Lavena Lavena/Model Lavena/Controls Lavena/Setup Lavena/Window Lavena/Shell)");
+        Lavena Lavena/Model Lavena/Controls Lavena/Setup Lavena/Window Lavena/Shell
+        Benchmarks)");
     return std::vector<std::string>(std::istream_iterator<std::string>(names), {});
 }();
 
@@ -49,19 +49,23 @@ long roomOf(const std::string& file) {
 
 TEST(Includes, NeverRunUp) {
     const Path house = test::resources().parent_path();
-    std::set<std::string> entered;
-    for (const std::string& library : rooms) entered.insert(library.substr(0, library.find('/')));
-    for (const std::string& library : entered)
-        files::walk(house / library, [&](const Path& path, const files::Info& info) {
+    for (const Path& library : files::list(house)) {
+        if (!files::exists(library / "CMakeLists.txt")) continue;
+        files::walk(library, [&](const Path& path, const files::Info& info) {
             if (!info.isFile) return files::Walk::into;
             const std::string text = files::read(path), file = path.lexically_relative(house).string();
             const long room = roomOf(file);
             static const std::regex include("#include \"([^\"]+)\"");
             for (std::sregex_iterator each(text.begin(), text.end(), include), end; each != end; ++each) {
                 const std::string included = (*each)[1];
+                if (room < 0) {
+                    ADD_FAILURE() << file << " lies in no room of the list above";
+                    break;
+                }
                 EXPECT_TRUE(roomOf(included) <= room || included.starts_with(rooms[std::size_t(room)] + "/"))
                     << file << " includes " << included;
             }
             return files::Walk::into;
         });
+    }
 }

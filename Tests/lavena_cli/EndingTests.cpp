@@ -18,7 +18,7 @@ protected:
         return platform::run(options, "", 120);
     }
     const test::Program program;
-    const std::string recording = test::meetings + "/meeting1.flac";
+    const std::string recording = "'" + test::meetings + "/meeting1.flac'"; ///< for the shell
 };
 
 TEST_F(EndingTests, AReaderThatLeavesEndsOnlyTheEndlessCommand) {

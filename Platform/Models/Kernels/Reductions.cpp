@@ -375,8 +375,7 @@ std::int64_t sortKey(Integer element, Kind kind, bool isAscending, std::int64_t 
     return std::int64_t{isAscending ? element : ~element} * (std::int64_t{1} << 32) + place;
 }
 
-/// The `taken` smallest (or largest) elements along the axis: their values, if `valuesResult` names one, and
-/// places.
+/// The `taken` smallest (or largest) elements along the axis: their values, their places, or both.
 Kernel sorted(const Axis& axis, std::int64_t taken, bool isAscending, bool givesValues, bool givesPlaces) {
     Kernel kernel;
     Shape shape = axis.x.type.shape;

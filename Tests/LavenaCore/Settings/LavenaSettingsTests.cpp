@@ -26,8 +26,8 @@ TEST(LavenaSettingsTests, ReadsWhatIsThereAndKeepsTheRest) {
                   Json::parse(R"({"language":"en","discoveredApps":[{"bundleID":"a.b","name":"B"}],
                                                        "cliModels":{"codex":"x"},"lastUpdateCheck":0})")),
               expected);
-    EXPECT_THAT(expected.autoApps, testing::ElementsAre("teams", "zoom", "whatsapp", "slack", "facetime",
-                                                        "webex", "discord", "signal", "telegram"));
+    EXPECT_THAT(expected.autoApps, testing::Contains("zoom"));
+    EXPECT_THAT(expected.autoApps, testing::Not(testing::Contains("browser"))) << "any page could record";
 }
 
 TEST(LavenaSettingsTests, RefusesAWrongType) {

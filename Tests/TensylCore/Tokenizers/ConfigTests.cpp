@@ -1,4 +1,4 @@
-#include "ParsedConfig.h"
+#include "Tests/TensylCore/Tokenizers/ParsedConfig.h"
 
 #include <gmock/gmock.h>
 

@@ -1,7 +1,7 @@
-#include "ParsedConfig.h"
 #include "Platform/System/Files.h"
 #include "TensylCore/Tokenizers/PreTrainedTokenizer.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/TensylCore/Tokenizers/ParsedConfig.h"
 
 #include <gmock/gmock.h>
 

@@ -1,8 +1,8 @@
-#include "ParsedConfig.h"
 #include "TensylCore/Tokenizers/BPETokenizer.h"
 #include "TensylCore/Tokenizers/BertTokenizer.h"
 #include "TensylCore/Tokenizers/TokenLattice.h"
 #include "TensylCore/Tokenizers/UnigramTokenizer.h"
+#include "Tests/TensylCore/Tokenizers/ParsedConfig.h"
 
 #include <gmock/gmock.h>
 

@@ -1,9 +1,9 @@
-#include "ParsedConfig.h"
 #include "TensylCore/Tokenizers/Decoder.h"
 #include "TensylCore/Tokenizers/Normalizer.h"
 #include "TensylCore/Tokenizers/PostProcessor.h"
 #include "TensylCore/Tokenizers/PreTokenizer.h"
 #include "TensylCore/Tokenizers/Tokenizer.h"
+#include "Tests/TensylCore/Tokenizers/ParsedConfig.h"
 
 #include <gmock/gmock.h>
 

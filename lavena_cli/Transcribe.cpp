@@ -12,14 +12,15 @@
 #include <algorithm>
 
 void lavena::cli::transcribe(Session& session) {
-    const auto recording = readRecording(session.arguments.subject());
+    std::vector<float> recording = readRecording(session.arguments.subject());
     const double length = duration(recording.size());
+    const std::vector<Utterance> spoken = utterances(recording);
+    recording = std::vector<float>(); // hours of it, before the model needs room
     const Stopwatch preparation;
     session.prepareTranscriber();
     const double preparationSeconds = preparation.seconds();
 
     const HallucinationFilter filter(HallucinationFilter::defaultPhrases());
-    const std::vector<Utterance> spoken = utterances(recording);
     int kept = 0;
     double recognitionSeconds = 0, longestSeconds = 0;
     for (const Utterance& utterance : spoken) {

@@ -316,7 +316,9 @@ std::vector<WordTiming> SegmentSeeker::mergePunctuations(const std::vector<WordT
 
     std::vector<WordTiming> closed;
     for (WordTiming& word : opened) {
-        const bool isClosing = holds(appended, platform::text::trimmed(word.word, blanks));
+        // Also an opening mark that touches the word before it: "I- I think".
+        const bool isClosing =
+            holds(appended, platform::text::trimmed(word.word, blanks)) || holds(prepended, word.word);
         if (isClosing && !closed.empty() && !closed.back().word.empty() && !closed.back().word.ends_with(' '))
             append(closed.back(), word);
         else

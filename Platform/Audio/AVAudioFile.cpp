@@ -19,6 +19,7 @@ extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 #include <libavutil/channel_layout.h>
+#include <libavutil/parseutils.h>
 }
 
 namespace platform {
@@ -48,6 +49,9 @@ public:
         processingFormat_ = AVAudioFormat::standard(rate, std::max(channels, 0));
         if (!processingFormat_.isValid())
             throw unsupported("no sound is like that: " + processingFormat_.description());
+        // Some files tell at their end where the sound lies: then it has gone by.
+        if (atEnd_ && format_->pb->seekable == 0 && isCutShort())
+            throw unsupported("this kind of file can't come through a pipe");
         runs_.resize(processingFormat_.channelCount);
         if (!atEnd_) convertFrame();
     }
@@ -87,6 +91,12 @@ public:
             promised = static_cast<double>(stream->duration) * av_q2d(stream->time_base);
         else if (format_->nb_streams == 1)
             promised = static_cast<double>(format_->duration) / AV_TIME_BASE;
+        // That may be the length of a film's picture. The sound's own is in a tag, which excerpts inherit.
+        const auto* tag = av_dict_get(stream->metadata, "DURATION", nullptr, 0);
+        if (std::int64_t told = 0; tag && av_parse_time(&told, tag->value, 1) >= 0) {
+            const double seconds = static_cast<double>(told) / AV_TIME_BASE;
+            promised = promised > 0 ? std::min(promised, seconds) : seconds;
+        }
         // Some recorders leave silence out: only the times of the packets tell.
         const double reached = std::max(end_, static_cast<double>(decoded_) / processingFormat_.sampleRate);
         return reached + 1 < promised;

@@ -165,7 +165,7 @@ TEST(SegmentSeekerTest, MarksBelongToTheirWords) {
         {{"Hi", "!", "\""}, {"Hi!\""}},
         {{" said", " \"", "(", "Yes", ".", ")", "\"", " and"}, {" said", " \"(Yes.)\"", " and"}},
         {{"\"", "Hi", " you"}, {"Hi", " you"}},
-        {{" think", "-", " So"}, {" think", " So"}},
+        {{" I", "-", " I", " think"}, {" I-", " I", " think"}},
         {{" well", "...", " no"}, {" well", "...", " no"}},
     };
     for (const auto& [words, expected] : cases) {

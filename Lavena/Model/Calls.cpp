@@ -9,11 +9,14 @@ namespace lavena {
 
 void AppModel::Jobs::updateCallMonitor() {
     ++callMonitor; // the one before ends
-    if (state.settings.autoRecord) return lookAtCalls(callMonitor);
+    if (areCallsWatched()) return lookAtCalls(callMonitor);
     callDetector = CallDetector(callDetector.startDelay, callDetector.endDelay);
     state.activeCallApp.reset();
     changed(Change::recording);
 }
+
+/// A recording that began with a call ends with it, also when no more are wanted.
+bool AppModel::Jobs::areCallsWatched() const { return state.settings.autoRecord || state.autoRecordingApp; }
 
 void AppModel::ignoreCalls() { ++jobs_->callMonitor; }
 
@@ -21,6 +24,7 @@ void AppModel::ignoreCalls() { ++jobs_->callMonitor; }
 void AppModel::Jobs::lookAtCalls(int monitor) {
     constexpr double pauseSeconds = 2;
     if (monitor != callMonitor) return;
+    if (!areCallsWatched()) return updateCallMonitor();
     background.run(services.audioActivity,
                    [this, monitor, at = services.loop.steadySeconds()](
                        const std::shared_future<std::vector<AudioClientActivity>>& activities) {

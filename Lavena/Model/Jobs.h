@@ -119,6 +119,7 @@ struct AppModel::Jobs {
     int callMonitor = 0;                 ///< number of the last one; the others end
     std::set<std::string> installedApps; ///< ids of call applications
     void updateCallMonitor();
+    bool areCallsWatched() const;
     void lookAtCalls(int monitor);
     void takeIn(const std::vector<AudioClientActivity>& activities, double atSeconds);
     bool isAutomaticStartDue() const;

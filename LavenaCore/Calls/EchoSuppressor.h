@@ -43,6 +43,7 @@ public:
     static double containment(std::string_view text, std::string_view other);
 
 private:
+    void hold(TranscribedUtterance mine);
     bool isEcho(const TranscribedUtterance& mine) const;
 
     std::int64_t suppressedCount_ = 0;

@@ -137,6 +137,23 @@ TEST_F(CallsTests, ACallMayBeginWhileTheLastIsWrittenDown) {
     EXPECT_EQ(state().meetings.size(), 2u);
 }
 
+TEST_F(CallsTests, ARecordingEndsWithItsCallAlsoWhenNoMoreAreWanted) {
+    start();
+    call({"us.zoom.xos"});
+    pass(6);
+    ASSERT_TRUE(state().recording.isRecording());
+    model->update([](LavenaSettings& settings) { settings.autoRecord = false; });
+    pass(20);
+    EXPECT_TRUE(state().recording.isRecording());
+    call({});
+    pass(14);
+    EXPECT_TRUE(state().recording.isIdle());
+    call({"us.zoom.xos"});
+    pass(6);
+    EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_FALSE(state().activeCallApp);
+}
+
 /// Set back, it would keep the recording going after the call; ahead, it goes while the computer sleeps.
 TEST_F(CallsTests, AClockThatIsSetChangesNoCall) {
     start();

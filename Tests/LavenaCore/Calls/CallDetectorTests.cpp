@@ -16,7 +16,8 @@ class CallDetectorTests : public testing::Test {
 protected:
     void look(double until, const std::vector<AudioClientActivity>& activities) {
         for (; now <= until; now += 2)
-            if (const auto event = detector.update(activities, {"zoom", "teams", "org.example.Talk"}, now))
+            if (const auto event =
+                    detector.update(activities, {"zoom", "teams", "browser", "org.example.Talk"}, now))
                 events += (event->kind == Kind::started ? "+" : "-") + event->appId + "@" +
                           std::to_string(int(now)) + " ";
     }
@@ -33,6 +34,15 @@ TEST_F(CallDetectorTests, OutputOfACallsProcessKeepsItAlive) {
     look(40, {process(2, false, true)});
     EXPECT_EQ(events, "+zoom@4 -zoom@26 ");
     EXPECT_EQ(detector.activeCall(), std::nullopt);
+}
+
+TEST_F(CallDetectorTests, AFilmInABrowserAfterACallIsNoPartOfIt) {
+    const std::string browser = "com.google.Chrome";
+    look(10, {process(1, true, true, browser)});
+    look(20, {process(1, false, true, browser)});
+    look(24, {});
+    look(60, {process(1, false, true, browser)});
+    EXPECT_EQ(events, "+browser@4 -browser@30 ");
 }
 
 TEST_F(CallDetectorTests, AProcessThatTakesOverTheMicrophoneJoinsTheCall) {

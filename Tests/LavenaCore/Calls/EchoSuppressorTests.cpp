@@ -50,6 +50,25 @@ TEST(EchoSuppressorTests, DropsAnEchoWhicheverSideIsRecognisedFirst) {
     EXPECT_THAT(originalFirst.flush(), IsEmpty());
 }
 
+TEST(EchoSuppressorTests, KeepsAnAnswerThatFollowsTheEchoAtOnce) {
+    const auto question = others(1, 3, "See you on Friday.");
+    const auto heard = me(1, 5, "See you on Friday. Can you come on Monday?");
+    for (const bool isEchoFirst : {true, false}) {
+        EchoSuppressor suppressor;
+        suppressor.submit(isEchoFirst ? heard : question, 5);
+        suppressor.submit(isEchoFirst ? question : heard, 5);
+        const auto answers = suppressor.flush();
+        ASSERT_EQ(answers.size(), 1u);
+        EXPECT_EQ(answers[0].text, "Can you come on Monday?");
+        EXPECT_NEAR(answers[0].start, 3, 0.5);
+    }
+    EchoSuppressor suppressor;
+    suppressor.submit(others(1, 3, "Yes, I think we can do that."), 4);
+    const auto answer = me(3.5, 7, "I think so. But we need two more days.");
+    suppressor.submit(answer, 8);
+    EXPECT_THAT(suppressor.flush(), ElementsAre(answer)) << "said after the others, not with them";
+}
+
 TEST(EchoSuppressorTests, HoldsTheUsersWordsForFourSeconds) {
     EchoSuppressor suppressor;
     const auto first = me(10, 12, "we need the report by Friday"), second = me(13, 14, "or on Monday");

@@ -203,8 +203,7 @@ void Download::run() const {
     for (bool mayRepeat = true;;) {
         std::uint64_t offset = partial.size();
         const std::string validator = partial.validator();
-        const bool isKnown =
-            isNamedByVersion || !validator.empty() || (content && offset == expectedSize); // it proves itself
+        const bool isKnown = isNamedByVersion || !validator.empty() || content; // the whole proves itself
         if (offset > 0 && (!isKnown || (expectedSize && offset > *expectedSize))) {
             partial.clear();
             offset = 0;

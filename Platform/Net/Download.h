@@ -39,7 +39,7 @@ struct Download {
     /// When it is complete, the caller moves it to its place.
     Path partialFile;
     /// Whether its name says of which file it is a part. Else "<partialFile>.etag" keeps what the server
-    /// calls that version; a part without it is worth nothing.
+    /// calls that version; a part without it is worth nothing, unless `content` proves the whole.
     bool isNamedByVersion = false;
 
     std::optional<std::uint64_t> expectedSize = {}; ///< the partial file never grows beyond it

@@ -39,8 +39,10 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
     double reportedAt = steadySeconds();
     int retries = numRetries;
     bool answered = false;
+    double wait = 1; // longer each time: a network that is lost may take half a minute to come back
     transfer.onProgress = [&](std::uint64_t written) {
         answered = true;
+        wait = 1;
         reported = std::min(reported, written); // the server may send all of it again
         while (written - reported >= chunkBytes) {
             reported += chunkBytes;
@@ -58,7 +60,7 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
             transfer.run();
             isComplete = true;
         } catch (const platform::HttpError&) {
-            if (!std::exchange(answered, false) || retries-- <= 0) throw;
+            if (!answered || retries-- <= 0) throw;
         } catch (const DownloadFailure& failure) {
             if (failure.kind == DownloadFailure::Case::content)
                 throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
@@ -66,7 +68,7 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
             const bool isBusy = failure.answer.status == 429 || failure.answer.status == 503;
             if (!isBusy || retries-- <= 0) throw HubClientError(HubClientError::Case::unexpectedError);
         }
-        if (!isComplete) platform::sleepSeconds(1);
+        if (!isComplete) platform::sleepSeconds(std::exchange(wait, 2 * wait));
     }
     files::createFolder(destination.parent_path());
     files::replace(incompleteDestination, destination);

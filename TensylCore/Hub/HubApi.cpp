@@ -81,6 +81,15 @@ std::optional<std::string> relativeRedirect(const HttpResponse& response, const 
     return url ? std::optional(url->text()) : std::nullopt;
 }
 
+/// A network that wants a sign-in first answers in the hub's place, with a page for people.
+platform::Json jsonFromHub(const std::string& body) {
+    try {
+        return platform::Json::parse(body);
+    } catch (const platform::JsonError&) {
+        throw HubClientError(HttpError(HttpError::Case::badAnswer));
+    }
+}
+
 EnvironmentError offline(const std::string& message) {
     return EnvironmentError(EnvironmentError::Case::offlineModeError, message);
 }
@@ -221,8 +230,7 @@ HttpResponse HubApi::httpHead(const std::string& url) const {
 
 HubApi::Listing HubApi::list(const Repo& repo, const std::string& revision,
                              const std::vector<std::string>& globs) const {
-    const auto answer =
-        platform::Json::parse(httpGet(address("api/" + repo.description() + "/revision", revision)));
+    const auto answer = jsonFromHub(httpGet(address("api/" + repo.description() + "/revision", revision)));
     Listing listing;
     for (const auto& sibling : platform::JsonRecord(answer).records("siblings"))
         listing.names.push_back(sibling.required<std::string>("rfilename"));

@@ -194,7 +194,8 @@ void TextColumn::placeWidgets() {
         if (const Row& row = laid(i); !row.text) {
             QWidget* stands = shown.emplace_back(widget(i));
             QRect box = boxOf(i).marginsRemoved(row.margins);
-            box.setWidth(std::min(box.width(), stands->sizeHint().width()));
+            // Texts were measured with all the width.
+            if (!stands->hasHeightForWidth()) box.setWidth(std::min(box.width(), stands->sizeHint().width()));
             stands->setGeometry(box);
             stands->show();
         }

@@ -30,8 +30,8 @@ QString nameOf(const platform::Path& path) { return QFile::decodeName(path.c_str
 
 /// A dialog that isn't told at once where to begin looks where the last one was: perhaps on a disk that no
 /// longer answers.
-QFileDialog* makeDialog(QWidget* parent, const QString& folder) {
-    return new QFileDialog(parent, {}, folder);
+QFileDialog* makeDialog(QWidget* parent, std::string_view title, const QString& folder) {
+    return new QFileDialog(parent, plain(title), folder); // GNOME's own has no title unless it is given one
 }
 
 void ask(QFileDialog* dialog, const AppServices::PathReceiver& receive) {
@@ -76,7 +76,7 @@ AppDelegate::~AppDelegate() { mailbox_->close(); }
 
 AppServices AppDelegate::withWindows(AppServices services) {
     services.askForFile = [this](const platform::Path& proposed, const AppServices::PathReceiver& receive) {
-        auto* dialog = makeDialog(window_.get(), nameOf(proposed.parent_path()));
+        auto* dialog = makeDialog(window_.get(), L::exportMarkdown(), nameOf(proposed.parent_path()));
         dialog->setAcceptMode(QFileDialog::AcceptSave);
         dialog->setNameFilter("Markdown (*.md)");
         dialog->setDefaultSuffix("md");
@@ -84,7 +84,7 @@ AppServices AppDelegate::withWindows(AppServices services) {
         ask(dialog, receive);
     };
     services.askForFolder = [this](const platform::Path& start, const AppServices::PathReceiver& receive) {
-        auto* dialog = makeDialog(window_.get(), nameOf(start));
+        auto* dialog = makeDialog(window_.get(), L::chooseFolder(), nameOf(start));
         dialog->setFileMode(QFileDialog::Directory);
         dialog->setOption(QFileDialog::ShowDirsOnly);
         dialog->setLabelText(QFileDialog::Accept, plainForButton(L::choose()));

@@ -121,6 +121,7 @@ ChatView::ChatView(AppModel& model)
 }
 
 void ChatView::send() {
+    question_->setFocus(); // the button goes, and the next question may follow
     if (model_.ask(question_->text())) question_->clear();
 }
 
@@ -135,6 +136,7 @@ void ChatView::changed(Changes changes) {
     question_->setEnabled(hasMeeting);
     send_->setVisible(!isAnswering);
     send_->setEnabled(model_.canAsk(question_->text()));
+    if (!isAnswering && stop_->hasFocus()) question_->setFocus();
     stop_->setVisible(isAnswering);
     privacy_->setText(L::chatPrivacyNote(state().settings.engine()));
     const bool showsUsage = state().settings.showUsage && chat && chat->usage;

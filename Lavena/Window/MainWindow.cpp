@@ -176,6 +176,16 @@ void MainWindow::bringForward(const QString& activationToken) {
     activateWindow();
 }
 
+/// A control that goes, or can't be used for now, hands the keyboard on: not to the button that records.
+bool MainWindow::focusNextPrevChild(bool isNext) {
+    const QWidget* before = focusWidget();
+    const bool isTabKey = before && before->isVisible() && before->isEnabled();
+    const bool hasMoved = QWidget::focusNextPrevChild(isNext);
+    if (!isTabKey && focusWidget() && parts_->record->isAncestorOf(focusWidget()))
+        parts_->meetings->setFocus();
+    return hasMoved;
+}
+
 void MainWindow::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
     if (!event->spontaneous()) parts_->model.refreshReadiness();

@@ -21,6 +21,7 @@ public:
     void bringForward(const QString& activationToken = {});
 
 protected:
+    bool focusNextPrevChild(bool isNext) override;
     void showEvent(QShowEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 

@@ -60,8 +60,16 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     pump();
     const std::string answer = test::answerEvents({"On **Fri", "day**.\\n- `x`"});
     server.on("/v1/messages", {.body = answer, .stallAfter = answer.find("day**")});
-    press(&field(), Qt::Key_Return);
+    button(L::send())->setFocus();
+    button(L::send())->click();
     EXPECT_EQ(field().text(), "");
+    EXPECT_EQ(window->focusWidget(), &field());
+    loop.runDue();
+    QApplication::processEvents();
+    const auto* thinking =
+        find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::thinking(); });
+    ASSERT_TRUE(thinking);
+    EXPECT_GE(thinking->height(), thinking->heightForWidth(thinking->width()));
     waitFor([this] {
         loop.advance(0.08);
         return !model->currentChat()->items.back().text.empty();
@@ -74,9 +82,11 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     type("And then?");
     press(&field(), Qt::Key_Return);
     EXPECT_EQ(field().text(), "And then?");
+    button(L::stopAnswer())->setFocus();
     button(L::stopAnswer())->click();
     pump();
     EXPECT_EQ(rows().back(), L::notice() + L::answerStopped());
+    EXPECT_EQ(window->focusWidget(), &field());
 
     // What the buttons ask has nothing to do with what is being typed.
     server.on("/v1/messages", {.body = answer});

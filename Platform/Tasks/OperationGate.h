@@ -5,10 +5,13 @@
 #include <condition_variable>
 #include <list>
 #include <mutex>
+#include <stdexcept>
+#include <thread>
 
 namespace platform {
 
-/// Lets one operation at a time through, in the order of their coming. Any thread.
+/// Lets one operation at a time through, in the order of their coming. Any thread. One that is called from
+/// within another, by a callback, would wait for itself: it throws std::logic_error.
 class OperationGate {
 public:
     /// The right to work, until it dies.
@@ -20,8 +23,11 @@ public:
                 std::lock_guard lock(gate.mutex_);
                 gate.changed_.notify_all();
             });
+            const std::thread::id thread = std::this_thread::get_id();
             std::unique_lock lock(gate.mutex_);
-            place_ = gate.queue_.insert(gate.queue_.end(), 0);
+            if (!gate.queue_.empty() && gate.queue_.front() == thread)
+                throw std::logic_error("The operation was called from within one that it has to wait for.");
+            place_ = gate.queue_.insert(gate.queue_.end(), thread);
             gate.changed_.wait(lock, [&] { return place_ == gate.queue_.begin() || isCancelled(); });
             if (!isCancelled()) return;
             gate.queue_.erase(place_);
@@ -38,7 +44,7 @@ public:
 
     private:
         OperationGate& gate_;
-        std::list<char>::iterator place_;
+        std::list<std::thread::id>::iterator place_;
     };
 
     /// The same for work that must be done, whether the task is cancelled or not: it doesn't hear of it.
@@ -54,7 +60,7 @@ public:
 private:
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::list<char> queue_; ///< the first one works
+    std::list<std::thread::id> queue_; ///< the first one works
 };
 
 } // namespace platform

@@ -13,8 +13,9 @@ namespace vantor {
 /// A recogniser that is fed live sound and whose text grows meanwhile.
 ///
 /// Any thread may call it. `appendAudio`, `getPartialTranscript` and `setPartialTranscriptCallback` return at
-/// once, also while another call decodes and from within the callback; the other calls wait for each other.
-/// But nobody waits for models that are being loaded: the old ones serve until the new ones are whole.
+/// once, also while another call decodes and from within the callback; the other calls wait for each other,
+/// and throw std::logic_error there. But nobody waits for models that are being loaded: the old ones serve
+/// until the new ones are whole.
 class StreamingAsrManager {
 public:
     using PartialTranscriptCallback = std::function<void(const std::string& text)>;

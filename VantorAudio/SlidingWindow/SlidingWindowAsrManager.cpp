@@ -127,15 +127,15 @@ void SlidingWindowAsrManager::endTask() {
 void SlidingWindowAsrManager::streamAudio(const platform::AVAudioPCMBuffer& buffer) {
     revisions_.audioAccepted();
     std::lock_guard lock(mutex_);
-    queue_.push(buffer);
+    queue_.push({buffer, resets_});
 }
 
 /// The task of a stream. Throws nothing but CancellationError.
 void SlidingWindowAsrManager::recognize(AudioQueue queue) {
     logger().info("Recognition task started, waiting for audio...");
     try {
-        while (const auto buffer = queue.next()) {
-            takeIn(*buffer);
+        while (const auto sound = queue.next()) {
+            takeIn(*sound);
             processWindows(false);
         }
         audio_.finishSignal();
@@ -148,10 +148,14 @@ void SlidingWindowAsrManager::recognize(AudioQueue queue) {
 }
 
 /// Also when the stream is being cancelled: the next one goes on with this sound.
-void SlidingWindowAsrManager::takeIn(const platform::AVAudioPCMBuffer& buffer) {
+void SlidingWindowAsrManager::takeIn(const Sound& sound) {
     const platform::OperationGate::UninterruptedTurn turn(work_);
+    {
+        std::lock_guard lock(mutex_);
+        if (sound.resets != resets_) return;
+    }
     try {
-        audio_.append(buffer);
+        audio_.append(sound.buffer);
     } catch (const std::exception& error) {
         const auto wrapped = SlidingWindowAsrError::audioBufferProcessingFailed(error);
         revisions_.fail(std::current_exception());
@@ -250,6 +254,12 @@ void SlidingWindowAsrManager::decode(const Window& window) {
         logger().error("Decoder state not initialized");
         return;
     }
+    const auto vocabulary = recognizer->vocabulary();
+    if (job_.vocabulary && job_.vocabulary != vocabulary && *job_.vocabulary != *vocabulary) {
+        job_.hasOneVocabulary = false;
+        job_.decoderState.emplace(recognizer->decoderLayerCount());
+    }
+    job_.vocabulary = vocabulary;
     const std::vector<float> sound = audio_.samples(window.range.begin, window.range.end);
     const int frameOffset = int(window.range.begin / ASRConstants::samplesPerEncoderFrame);
     const AsrManager::StreamChunk chunk =
@@ -282,7 +292,9 @@ void SlidingWindowAsrManager::decode(const Window& window) {
 
     DecodedTokens tokens{chunk.tokens, chunk.timestamps, chunk.confidences, {}};
     const DecodedTokens localTokens = tokens;
-    for (int& frame : tokens.timestamps) frame += frameOffset;
+    // Two windows may disagree on where their words lie; nothing is said before what stands before it.
+    const int earliest = job_.timestamps.empty() ? 0 : job_.timestamps.back();
+    for (int& frame : tokens.timestamps) frame = std::max(frame + frameOffset, earliest);
     const ASRResult heard = recognizer->makeResult(tokens, std::int64_t(sound.size()), startSeconds);
     job_.tokens.insert(job_.tokens.end(), tokens.ids.begin(), tokens.ids.end());
     job_.timestamps.insert(job_.timestamps.end(), tokens.timestamps.begin(), tokens.timestamps.end());
@@ -397,8 +409,8 @@ std::string SlidingWindowAsrManager::finish() {
 
 std::string SlidingWindowAsrManager::finalText() {
     std::lock_guard lock(mutex_);
-    if (!boosting_ && recognizer_ && !job_.tokens.empty())
-        return recognizer_->convertTokensToText(job_.tokens);
+    if (!boosting_ && recognizer_ && !job_.tokens.empty() && job_.hasOneVocabulary)
+        return convertTokensToText(job_.tokens, *job_.vocabulary);
     const std::string text = transcript_.whole().erase(0, job_.firstCharacter);
     return std::string(platform::text::trimmedStart(text, platform::text::Space::blanks));
 }
@@ -412,6 +424,7 @@ void SlidingWindowAsrManager::reset() {
     audio_.clear();
     nextCenter_ = 0;
     std::lock_guard lock(mutex_);
+    ++resets_; // what waits in the queue is forgotten, too
     transcript_.confirmed.clear();
     transcript_.unconfirmed.clear();
     logger().info(fmt::format("SlidingWindowAsrManager reset for source: {}", description(source_)));

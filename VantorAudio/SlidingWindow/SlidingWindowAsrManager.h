@@ -82,7 +82,11 @@ public:
     TokenRevisions::Updates tokenUpdates() { return revisions_.subscribe(); }
 
 private:
-    using AudioQueue = platform::Stream<platform::AVAudioPCMBuffer>;
+    struct Sound {
+        platform::AVAudioPCMBuffer buffer;
+        std::int64_t resets = 0; ///< before it came
+    };
+    using AudioQueue = platform::Stream<Sound>;
 
     /// What the windows of a stream hand on.
     struct Job {
@@ -90,8 +94,10 @@ private:
         std::size_t firstCharacter = 0; ///< of the transcript; the same
         std::optional<TdtDecoderState> decoderState;
         std::vector<int> tokens;
-        std::vector<int> timestamps; ///< frames of the stream; -1: unknown
-        int lastWindowStart = 0;     ///< its first token
+        std::shared_ptr<const TokenPieces> vocabulary = {}; ///< of the last ones
+        bool hasOneVocabulary = true;                       ///< no other models came meanwhile
+        std::vector<int> timestamps;                        ///< frames of the stream; -1: unknown
+        int lastWindowStart = 0;                            ///< its first token
         LiveTranscript::Rendering lastRendering;
         int processedWindows = 0, failedWindows = 0;
         std::optional<SlidingWindowAsrError> lastError;
@@ -106,7 +112,7 @@ private:
     std::int64_t samples(double seconds) const;
     void endTask();
     void recognize(AudioQueue queue);
-    void takeIn(const platform::AVAudioPCMBuffer& buffer);
+    void takeIn(const Sound& sound);
     std::optional<Window> nextWindow(bool isFinal) const;
     void processWindows(bool isFinal);
     void process(const Window& window);
@@ -136,6 +142,7 @@ private:
     VocabularyBoosting boosting_;
     AudioSource source_ = AudioSource::microphone;
     AudioQueue queue_;
+    std::int64_t resets_ = 0;
     platform::Task<> task_;
     LiveTranscript transcript_;
     Updates::Weak updates_;

@@ -12,6 +12,7 @@ using namespace platform;
 TEST(OperationGate, WhoIsCancelledHoldsNobodyUp) {
     OperationGate gate;
     std::optional<OperationGate::Turn> first(gate);
+    EXPECT_THROW(OperationGate::Turn{gate}, std::logic_error); // it would wait for itself
     const Task<> waiting([&] { const OperationGate::Turn turn(gate); });
     const Task<> necessary([&] { const OperationGate::UninterruptedTurn turn(gate); });
     waiting.cancel();

@@ -7,6 +7,7 @@
 #include <QDBusVariant>
 #include <QGuiApplication>
 
+#include <memory>
 #include <utility>
 
 namespace lavena {
@@ -41,15 +42,19 @@ std::optional<bool> DarkMode::wanted() {
     return meaning(QDBusConnection::sessionBus().call(question(), QDBus::Block, limitMilliseconds));
 }
 
-void DarkMode::watch(std::function<void(bool)> tell) {
+void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> tell) {
     QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged,
-                     [tell = std::move(tell)](Qt::ApplicationState state) {
+                     [tell = std::move(tell),
+                      known = std::make_shared<std::optional<bool>>(known)](Qt::ApplicationState state) {
                          if (state != Qt::ApplicationActive) return;
                          auto* answer = new QDBusPendingCallWatcher(
                              QDBusConnection::sessionBus().asyncCall(question()), qGuiApp);
-                         QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, tell] {
-                             if (const auto isDark = meaning(answer->reply())) tell(*isDark);
+                         QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, tell, known] {
                              answer->deleteLater();
+                             if (answer->isError()) return;
+                             const auto wanted = meaning(answer->reply());
+                             // GNOME takes its wish back where the user wants light windows again.
+                             if (std::exchange(*known, wanted) != wanted) tell(wanted.value_or(false));
                          });
                      });
 }

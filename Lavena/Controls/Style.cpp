@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace lavena::Style {
 
@@ -37,12 +38,18 @@ void prepare(QApplication& application) {
     const bool hasColours = QApplication::palette() != application.style()->standardPalette();
     const bool dark = isDark();
     QApplication::setStyle(new Look(application.style()->name()));
-    if (!hasColours) {
-        useOwnColours(DarkMode::wanted().value_or(dark));
-        DarkMode::watch([](bool isWanted) {
-            if (isWanted != isDark()) useOwnColours(isWanted);
-        });
-    }
+    const QPalette given = QApplication::palette();
+    const std::optional<bool> wanted = DarkMode::wanted();
+    // GNOME's Qt theme may give light colours, however dark the user wants the windows.
+    if (!hasColours || wanted.value_or(dark) != dark) useOwnColours(wanted.value_or(dark));
+    // Qt asks a desktop for its colours only once.
+    DarkMode::watch(wanted, [hasColours, dark, given](bool isWanted) {
+        if (isWanted == isDark()) return;
+        if (hasColours && isWanted == dark)
+            QApplication::setPalette(given);
+        else
+            useOwnColours(isWanted);
+    });
     // What Qt takes where no desktop names a font, and too small to read for long.
     if (QFont font = QApplication::font(); font.family() == "Sans Serif" && font.pointSizeF() == 9) {
         font.setPointSizeF(10.5);

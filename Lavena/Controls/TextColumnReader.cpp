@@ -2,6 +2,7 @@
 
 #include "Lavena/Controls/TextColumn.h"
 
+#include <QAbstractButton>
 #include <QAccessibleWidget>
 
 #include <algorithm>
@@ -82,13 +83,22 @@ private:
     mutable std::map<int, QAccessible::Id> rows_; ///< those that somebody has asked for
 };
 
+/// One of several buttons, whose common name says what they choose.
+bool isChoice(const QWidget& widget) {
+    const auto* first = widget.findChild<QAbstractButton*>(QString(), Qt::FindDirectChildrenOnly);
+    return first && first->autoExclusive();
+}
+
 } // namespace
 
 void readTextColumnsOut() {
     static const bool isInstalled = [] {
         QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
-            auto* column = dynamic_cast<TextColumn*>(object);
-            return column ? new ColumnReader(*column) : nullptr;
+            if (auto* column = dynamic_cast<TextColumn*>(object)) return new ColumnReader(*column);
+            // Screen readers say the name of a group, but not that of a mere widget.
+            auto* widget = qobject_cast<QWidget*>(object);
+            return widget && isChoice(*widget) ? new QAccessibleWidget(widget, QAccessible::Grouping)
+                                               : nullptr;
         });
         return true;
     }();

@@ -153,6 +153,8 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
 
 /// The session goes on with its end when this returns.
 void AppDelegate::endSession(QSessionManager& session) {
+    // The user decides in the setup whether Lavena opens at login. Restored, it would open its window, too.
+    session.setRestartHint(QSessionManager::RestartNever);
     const auto isRecording = [this] { return !model_.state().recording.isIdle(); };
     if (!isRecording()) return;
     if (session.allowsInteraction()) {

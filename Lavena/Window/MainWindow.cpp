@@ -11,6 +11,7 @@
 #include "Lavena/Window/Sidebar.h"
 #include "Lavena/Window/TranscriptView.h"
 
+#include <QApplication>
 #include <QHBoxLayout>
 #include <QMenuBar>
 #include <QPainter>
@@ -169,8 +170,13 @@ void MainWindow::chooseSize() {
 MainWindow::~MainWindow() { parts_->model.removeObserver(*this); }
 
 void MainWindow::bringForward(const QString& activationToken) {
-    // Qt hands the token to the desktop with the next activation.
-    if (!activationToken.isEmpty()) qputenv("XDG_ACTIVATION_TOKEN", activationToken.toUtf8());
+    // Qt hands the token to the desktop with the next activation, and sets it itself when the tray has one.
+    constexpr auto token = "XDG_ACTIVATION_TOKEN";
+    if (!activationToken.isEmpty()) qputenv(token, activationToken.toUtf8());
+    // Without one (GNOME's notifications have none) only a new window comes forward on Wayland.
+    if (QGuiApplication::platformName().startsWith("wayland") && !qEnvironmentVariableIsSet(token) &&
+        !isActiveWindow() && !QApplication::activeModalWidget())
+        hide();
     isMinimized() ? showNormal() : show();
     raise();
     activateWindow();

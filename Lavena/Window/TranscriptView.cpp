@@ -48,15 +48,17 @@ protected:
         QTextBlockFormat tight, apart;
         tight.setTopMargin(step(0.25));
         apart.setTopMargin(step(3));
-        bool isFirst = true;
         for (const auto& piece : state_.speakers.pieces(segment)) {
-            if (!isFirst) cursor.insertBlock(apart);
-            isFirst = false;
-            cursor.insertText(plain(TranscriptFormatter::timestamp(piece.start) + " · " +
-                                    formatter_.label(segment.speaker, piece.speaker)),
-                              caption);
+            if (!row.copied.isEmpty()) {
+                cursor.insertBlock(apart);
+                row.copied += row.separator;
+            }
+            const QString who = plain(TranscriptFormatter::timestamp(piece.start) + " · " +
+                                      formatter_.label(segment.speaker, piece.speaker));
+            cursor.insertText(who, caption);
             cursor.insertBlock(tight, body);
             cursor.insertText(plain(piece.text).replace('\n', QChar::LineSeparator), body);
+            row.copied += who + '\n' + plain(piece.text);
         }
         return row;
     }

@@ -94,11 +94,11 @@ private:
         std::size_t firstCharacter = 0; ///< of the transcript; the same
         std::optional<TdtDecoderState> decoderState;
         std::vector<int> tokens;
-        std::shared_ptr<const TokenPieces> vocabulary = {}; ///< of the last ones
-        bool hasOneVocabulary = true;                       ///< no other models came meanwhile
-        std::vector<int> timestamps;                        ///< frames of the stream; -1: unknown
-        int lastWindowStart = 0;                            ///< its first token
+        std::vector<int> timestamps; ///< frames of the stream; -1: unknown
+        int lastWindowStart = 0;     ///< its first token
         LiveTranscript::Rendering lastRendering;
+        std::shared_ptr<const TokenPieces> vocabulary; ///< of the last tokens
+        bool hasOneVocabulary = true;                  ///< no other models came meanwhile
         int processedWindows = 0, failedWindows = 0;
         std::optional<SlidingWindowAsrError> lastError;
     };

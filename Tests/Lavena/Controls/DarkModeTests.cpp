@@ -1,7 +1,9 @@
 #include "Lavena/Controls/DarkMode.h"
 
-#include "Tests/Platform/Desktop/BusService.h"
+#include "Tests/Platform/Desktop/BusService.h" // before Qt, for which "signals" is a keyword
 #include "Tests/Support/PrivateSessionBus.h"
+
+#include "Tests/Lavena/OffscreenApplication.h"
 
 #include <gmock/gmock.h>
 
@@ -11,6 +13,7 @@ namespace {
 
 TEST(DarkModeTests, AsksTheDesktop) {
     const test::PrivateSessionBus bus;
+    QApplication& application = test::offscreenApplication();
     std::optional<guint32> scheme = 1;
     test::BusService portal("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                             [&](std::string_view method, GVariant* arguments) -> GVariant* {
@@ -27,6 +30,17 @@ TEST(DarkModeTests, AsksTheDesktop) {
     EXPECT_EQ(DarkMode::wanted(), false);
     scheme = 0;
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);
+
+    std::vector<bool> told;
+    DarkMode::watch(std::nullopt, [&](bool isDark) { told.push_back(isDark); });
+    for (const guint32 now : {0, 1, 1, 0}) {
+        scheme = now;
+        application.applicationStateChanged(Qt::ApplicationActive);
+        DarkMode::wanted(); // answered after the watcher's question
+        application.processEvents();
+    }
+    EXPECT_THAT(told, testing::ElementsAre(true, false)) << "no wish any more: light again";
+
     scheme.reset(); // a desktop that hangs
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);
 }

@@ -93,7 +93,8 @@ TEST_F(TranscriptViewTests, SaysWhoSpoke) {
     pump();
     EXPECT_EQ(row(1), "01:00:10 · Speaker 1\nYes.\n01:00:13 · Anna\nNo.");
     utterances().selectAll();
-    EXPECT_EQ(utterances().selectedText().toStdString(), row(0) + "\n\n" + row(1));
+    EXPECT_EQ(utterances().selectedText().toStdString(),
+              row(0) + "\n\n01:00:10 · Speaker 1\nYes.\n\n01:00:13 · Anna\nNo.");
 }
 
 TEST_F(TranscriptViewTests, TheStatusLineTellsWhatGoesOn) {

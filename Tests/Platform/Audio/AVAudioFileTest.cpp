@@ -112,7 +112,7 @@ TEST_F(AVAudioFileTest, silenceThatWasLeftOutKeepsItsPlace) {
         EXPECT_NEAR(static_cast<double>(samples.size()), 91200, 1000);
         const auto isSilent = [](float sample) { return std::abs(sample) < 0.01f; };
         EXPECT_TRUE(std::all_of(samples.begin() + 30000, samples.begin() + 50000, isSilent));
-        EXPECT_FALSE(std::all_of(samples.begin() + 60000, samples.begin() + 62000, isSilent));
+        EXPECT_FALSE(std::all_of(samples.begin() + 70000, samples.begin() + 72000, isSilent));
     }
     run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=3:s=64x64", "-itsoffset", "1", "-i",
                    file("original.wav"), "-c:v", "mpeg4", file("late.mp4")});

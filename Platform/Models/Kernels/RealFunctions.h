@@ -39,10 +39,10 @@ inline float logarithm(float x) {
     constexpr float smallestNormal = std::numeric_limits<float>::min();
     const bool isTiny = x < smallestNormal;
     const float scaled = isTiny ? x * 8388608 : x;
-    const auto bits = std::bit_cast<std::int32_t>(scaled);
+    const auto bits = std::bit_cast<std::uint32_t>(scaled);
     // The mantissa from sqrt(1/2) to sqrt(2), and the exponent that goes with it.
-    const std::int32_t exponent = (bits - 0x3F3504F3) >> 23;
-    const float m = std::bit_cast<float>(bits - exponent * (1 << 23)) - 1;
+    const std::int32_t exponent = static_cast<std::int32_t>(bits - 0x3F3504F3) >> 23;
+    const float m = std::bit_cast<float>(bits - (static_cast<std::uint32_t>(exponent) << 23)) - 1;
     const float e = static_cast<float>(exponent) - (isTiny ? 23.0f : 0.0f);
     float p = 7.0376836292e-2f;
     p = p * m - 1.1514610310e-1f;

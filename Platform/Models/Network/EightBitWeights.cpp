@@ -79,8 +79,8 @@ EightBitWeights::EightBitWeights(const Function& function, std::int64_t narrowes
         const ValueType& type = function.values[i].type;
         const Readings& all = readings[i];
         if (all.areProducts && !all.areOther && all.areRows != all.areColumns &&
-            kindOf(type.element) == Kind::real && isKnown(type.shape) && type.shape[0] >= narrowest &&
-            product(type.shape, 1) >= narrowest)
+            kindOf(type.element) == Kind::real && isKnown(type.shape) && !type.shape.empty() &&
+            type.shape[0] >= narrowest && product(type.shape, 1) >= narrowest)
             use_[i] = all.areRows ? Use::rows : Use::columns;
     }
 }

@@ -41,8 +41,10 @@ std::shared_ptr<const Constant> sameNumbers(const Operation& operation, const Fu
     for (const auto& argument : operation.arguments) {
         if (argument.name != "x" || argument.values.size() != 1) continue;
         const auto& constant = function.values[argument.values[0]].constant;
-        const ElementType to = function.values[operation.results[0]].type.element;
-        if (kindOf(constant->element) == Kind::real && kindOf(to) == Kind::real) return constant;
+        const ValueType& to = function.values[operation.results[0]].type;
+        if (kindOf(constant->element) == Kind::real && kindOf(to.element) == Kind::real &&
+            constant->shape == to.shape)
+            return constant;
     }
     return nullptr;
 }

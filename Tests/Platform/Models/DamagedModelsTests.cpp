@@ -73,6 +73,18 @@ TEST(DamagedModels, PackagesAreRefusedOrRun) {
     }
 }
 
+TEST(DamagedModels, WeightsWithoutElementsOrDimensionsAreRefusedInEightBitsToo) {
+    for (const char* const weight : {"fp32 w = const()[val = fp32(1)];", R"(
+             tensor<fp16, [256, 0]> h = const()[val = tensor<fp16, [256, 0]>([])];
+             tensor<fp32, [256, 256]> w = cast(dtype = string("fp32"), x = h);)"}) {
+        const ModelFolder folder("func main<ios17>(tensor<fp32, [1, 256]> x) {" + std::string(weight) +
+                                 "tensor<fp32, [1, 256]> r = linear(weight = w, x = x); } -> (r);");
+        EXPECT_FALSE(runsOrIsRefused([&] {
+            MLModel(folder.path(), {.eightBitWidth = MLModelConfiguration::worthEightBits});
+        })) << weight;
+    }
+}
+
 TEST(DamagedModels, OutliveTheirFiles) {
     const Path source = test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc";
     const ModelFolder folder("");

@@ -6,7 +6,9 @@
 #include "LavenaCore/Storage/LavenaPaths.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "Platform/System/StandardStreams.h"
+#include "Platform/Text/CodePoints.h"
 #include "Platform/Text/Numbers.h"
+#include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "lavena_cli/CommandLine.h"
 #include "lavena_cli/Commands.h"
@@ -61,6 +63,16 @@ Meeting findMeeting(TranscriptStore& store, const std::optional<std::string>& id
     return *meeting;
 }
 
+/// Commands for the terminal aren't text: somebody in the meeting may have talked the program into them.
+std::string withoutCommands(std::string_view text) {
+    std::string result;
+    for (const char32_t letter : platform::utf8::codePoints(text))
+        if (letter == '\n' || letter == '\t' ||
+            platform::codepoints::category(letter) != platform::codepoints::Category::control)
+            platform::utf8::append(result, letter);
+    return result;
+}
+
 } // namespace
 
 void ask(Session& session) {
@@ -89,9 +101,9 @@ void ask(Session& session) {
     const std::string answer = CLIChat::answer(program.engine, program.file, session.askModel,
                                                LavenaPrompt::systemPL, messages, [&](std::string_view piece) {
                                                    isStreamed = true;
-                                                   platform::streams::writeOutput(piece);
+                                                   platform::streams::writeOutput(withoutCommands(piece));
                                                });
-    platform::streams::writeOutput((isStreamed ? "" : answer) + "\n");
+    platform::streams::writeOutput((isStreamed ? "" : withoutCommands(answer)) + "\n");
     platform::streams::writeErrors(fmt::format("czas odpowiedzi: {:.1f} s\n", stopwatch.seconds()));
 }
 

@@ -8,12 +8,14 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QContextMenuEvent>
+#include <QHelpEvent>
 #include <QMenu>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScrollBar>
 #include <QTextBlock>
 #include <QTextCursor>
+#include <QToolTip>
 #include <QVariantAnimation>
 
 #include <algorithm>
@@ -472,6 +474,15 @@ void TextColumn::mouseDoubleClickEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton) return;
     selectUnit(QTextCursor::WordUnderCursor, event->pos());
     sinceDoubleClick_.start();
+}
+
+/// A link may bear the name of another place than it leads to.
+bool TextColumn::viewportEvent(QEvent* event) {
+    if (event->type() != QEvent::ToolTip) return QAbstractScrollArea::viewportEvent(event);
+    const auto* question = static_cast<QHelpEvent*>(event);
+    QToolTip::showText(question->globalPos(), plainForToolTip(linkAt(question->pos()).toStdString()),
+                       viewport());
+    return true;
 }
 
 void TextColumn::contextMenuEvent(QContextMenuEvent* event) {

@@ -62,8 +62,8 @@ void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidge
         // Asked twice, while the file's folder took its time.
         if (!owner || QApplication::activeModalWidget()) return;
         if (model.state().recording.concerns(meeting.id)) return;
-        std::string message = L::deleteBody();
-        if (file) message += "\n\n" + L::deletedFileStays(file->string());
+        const std::string message =
+            L::deleteBody() + "\n\n" + (file ? L::deletedFileStays(file->string()) : L::deletedCopiesStay());
         if (Alert{.title = L::deleteTitle(meeting.title),
                   .message = message,
                   .accept = L::deleteMeeting(),

@@ -9,6 +9,7 @@
 #include "Platform/System/Folders.h"
 #include "Platform/System/Random.h"
 #include "Platform/Tasks/Cancellation.h"
+#include "Platform/Text/Forms.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 
@@ -20,7 +21,7 @@ constexpr std::size_t keptErrorBytes = 8192;
 /// How long the program's output may stay open after its end: something that it started may hold it for ever.
 constexpr double drainSeconds = 5;
 
-/// Programs that look around for a project find nothing there.
+/// Programs that look around for a project find nothing there. What they keep of the meeting goes with it.
 struct WorkFolder {
     const platform::Path path = platform::folders::temporary() / ("lavena-chat-" + platform::uuid());
 
@@ -29,6 +30,10 @@ struct WorkFolder {
     ~WorkFolder() {
         std::error_code ignored; // what can't be removed now, the system clears later
         std::filesystem::remove_all(path, ignored);
+        // Gemini CLI can't be told to keep no conversations. They lie under this folder's name.
+        const std::string name = platform::text::lowercased(path.filename().native());
+        for (const char* kept : {".gemini/tmp", ".gemini/history"})
+            std::filesystem::remove_all(platform::folders::home() / kept / name, ignored);
     }
 };
 
@@ -42,6 +47,8 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
     environment["NO_COLOR"] = "1";
     platform::checkCancellation();
     const WorkFolder folder;
+    environment["TMPDIR"] = folder.path;                // reports of failures have all that was asked
+    environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // in a folder that is new to it, it refuses to answer
 
     LineSplitter lines("\n", onLine);
     const platform::RunOptions limits{.drainSeconds = drainSeconds,

@@ -207,6 +207,12 @@ void TranscriptStore::renameMeeting(std::int64_t id, std::string_view title) {
 void TranscriptStore::deleteMeeting(std::int64_t id) {
     const auto held = lockForWriting();
     Statement(*database_, "DELETE FROM meetings WHERE id = ?", {id}).run();
+    try {
+        // The journal would keep the words for as long as any program has the file open.
+        Statement(*database_, "PRAGMA wal_checkpoint(TRUNCATE)").run();
+    } catch (const StoreError& error) {
+        logFailure("The journal still has a deleted meeting", error);
+    }
 }
 
 std::optional<Meeting> TranscriptStore::meeting(std::int64_t id) {

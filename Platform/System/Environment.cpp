@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstring>
 #include <deque>
+#include <fstream>
 #include <mutex>
 #include <unistd.h>
 #include <vector>
@@ -71,3 +72,7 @@ void set(std::string_view name, std::optional<std::string_view> value) {
 } // namespace platform::environment
 
 void platform::ignoreBrokenPipes() { std::signal(SIGPIPE, SIG_IGN); }
+
+void platform::keepMemoryOutOfCrashFiles() {
+    std::ofstream("/proc/self/coredump_filter") << "0x10"; // the programs' headers alone, see core(5)
+}

@@ -21,4 +21,7 @@ namespace platform {
 /// A program calls this first: a closed pipe becomes an error of the write, not the end of the process.
 void ignoreBrokenPipes();
 
+/// What this process has in memory then stays out of the file that the system may keep of a crash.
+void keepMemoryOutOfCrashFiles();
+
 } // namespace platform

@@ -50,6 +50,16 @@ TEST_F(CLIRunnerTests, TheProgramSeesAnEmptyFolderAndItsPath) {
     EXPECT_THAT(lines[1], testing::MatchesRegex(folder.path().native() + "/lavena-chat-[0-9A-F-]+"));
 }
 
+TEST_F(CLIRunnerTests, NothingOfTheConversationStaysBehind) {
+    const platform::TemporaryFolder home;
+    const test::ScopedEnvironment variable("HOME", home.path().native());
+    run("cat >\"$TMPDIR/report\"; chats=~/.gemini/tmp/$(basename \"$PWD\" | tr A-Z a-z)/chats; mkdir -p "
+        "$chats; "
+        "touch $chats/1",
+        "secret");
+    EXPECT_TRUE(std::filesystem::is_empty(home / ".gemini/tmp"));
+}
+
 TEST_F(CLIRunnerTests, ReportsHowTheProgramFailed) {
     // Far more than the pipes hold, in both directions, and nothing of it is read.
     const std::string input(1'000'000, 'x');

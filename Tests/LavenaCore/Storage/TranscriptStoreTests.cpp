@@ -213,6 +213,8 @@ TEST_F(TranscriptStoreTests, DeletesAllOfAMeeting) {
     for (const std::string table :
          {"meetings", "segments", "segment_words", "speaker_turns", "diarizations", "meeting_speakers"})
         EXPECT_THAT(rows("SELECT count(*) FROM " + table), ElementsAre("0")) << table;
+    for (const platform::Path& file : platform::files::list(path.parent_path()))
+        EXPECT_THAT(platform::files::read(file), testing::Not(testing::HasSubstr("Anna"))) << file;
     EXPECT_EQ(store.createMeeting("B", {1}).id, 2);
     EXPECT_EQ(store.append(said(2, 0, 1, "y")).id, 2) << "ids are never given out twice";
 }

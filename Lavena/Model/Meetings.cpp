@@ -9,13 +9,23 @@ namespace lavena {
 
 void AppModel::Jobs::reloadMeetings() {
     constexpr int listed = 500;
-    try {
-        state.meetings = reader.meetings(listed);
-        state.segmentCounts = reader.segmentCounts();
-    } catch (const StoreError&) {
-        state.meetings.clear();
-        state.segmentCounts.clear();
-    }
+    const auto read = [this](const auto& part) {
+        try {
+            part();
+        } catch (const StoreError& failure) {
+            model.showError(L::describe(failure)); // the other parts are shown all the same
+        }
+    };
+    state.meetings.clear();
+    read([&] { state.meetings = reader.meetings(listed); });
+    // Each is counted once, and only those that are seen: all utterances of some years would hold up the
+    // window for seconds.
+    for (const Meeting& meeting : state.meetings)
+        if (!state.segmentCounts.contains(meeting.id))
+            read([&] {
+                if (const auto count = reader.segmentCount(meeting.id))
+                    state.segmentCounts[meeting.id] = count;
+            });
     // Its latest utterance may be stored and not yet reported: it counts when it is.
     if (live) state.segmentCounts[live->id] = live->utterances;
     changed(Change::meetings | Change::counts);
@@ -27,8 +37,9 @@ void AppModel::Jobs::show(std::int64_t id) {
     reloadShownMeeting(id);
     try {
         state.segments = StoredTranscript::readSegments(reader, id);
-    } catch (const StoreError&) {
+    } catch (const StoreError& failure) {
         state.segments.clear();
+        model.showError(L::describe(failure));
     }
     state.speakers = reader.speakers(id);
     changed(Change::speakers);
@@ -124,6 +135,7 @@ void AppModel::Jobs::deleted(std::int64_t id) {
     if (const auto answer = answers.extract(id)) answer.mapped().cancel();
     state.chats.erase(id);
     scheduledWrites.erase(id);
+    state.segmentCounts.erase(id);
     reloadMeetings();
     changed(Change::chat);
     // Chosen in this moment, it was no longer there to be shown.

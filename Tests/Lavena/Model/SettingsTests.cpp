@@ -111,6 +111,21 @@ TEST_F(SettingsTests, ADeletedMeetingsNeighbourIsShown) {
     EXPECT_EQ(state().selection, SidebarItem::setup());
 }
 
+TEST_F(SettingsTests, ADamagedDatabaseShowsWhatIsLeftAndSaysSo) {
+    {
+        TranscriptStore store(services.databasePath);
+        store.append({store.createMeeting("Kept", loop.start - 100).id, 0, 1, Speaker::me, "Hello."});
+    }
+    std::string file = platform::files::read(services.databasePath);
+    for (std::size_t page = 0; page < file.size(); page += 4096)
+        if (file[page] == 10) file[page] = 99; // the indices
+    platform::files::write(services.databasePath, file);
+    start();
+    EXPECT_THAT(titles(), ElementsAre("Kept"));
+    ASSERT_TRUE(state().banner);
+    EXPECT_THAT(state().banner->message, HasSubstr("malformed"));
+}
+
 TEST_F(SettingsTests, UpdatesAreLookedForOnceAWeek) {
     int checks = 0;
     std::string version = "99.1";

@@ -80,7 +80,8 @@ AppServices AppDelegate::withWindows(AppServices services) {
         dialog->setAcceptMode(QFileDialog::AcceptSave);
         dialog->setNameFilter("Markdown (*.md)");
         dialog->setDefaultSuffix("md");
-        dialog->selectFile(plain(proposed.filename().string()));
+        // What stands between double quotes is a file's whole name to Qt's own dialog.
+        dialog->selectFile(plain(proposed.filename().string()).replace('"', '\''));
         ask(dialog, receive);
     };
     services.askForFolder = [this](const platform::Path& start, const AppServices::PathReceiver& receive) {

@@ -79,20 +79,23 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
 }
 
 CLIEvent CLIOutputParser::documentIn(std::string_view output) {
+    CLIEvent trouble;
     for (std::size_t start; (start = output.find('{')) != output.npos;) {
         output.remove_prefix(start);
         try {
             const auto document = platform::Json::takeFirst(output, platform::Json::RepeatedKeys::allowed);
             const platform::Json* details = document.find("error");
             const platform::Json* message = details ? details->find("message") : nullptr;
-            if (message && message->string()) return {CLIEvent::Case::error, *message->string()};
             const platform::Json* response = document.find("response");
-            if (response && response->string()) return {CLIEvent::Case::answer, *response->string()};
+            if (message && message->string())
+                trouble = {CLIEvent::Case::error, *message->string()};
+            else if (response && response->string())
+                return {CLIEvent::Case::answer, *response->string()};
         } catch (const platform::JsonError&) {
             output.remove_prefix(1);
         }
     }
-    return {};
+    return trouble;
 }
 
 CLIEvent CLIOutputParser::finish() {

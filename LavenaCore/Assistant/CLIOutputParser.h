@@ -35,7 +35,8 @@ public:
     /// Once, after the last line.
     CLIEvent finish();
 
-    /// The answer or the error in the first JSON document that holds one; notices may stand around it.
+    /// The answer in the first JSON document that holds one, else the last error: what was reported before an
+    /// answer was a passing trouble. Notices may stand around them.
     static CLIEvent documentIn(std::string_view output);
 
     ChatEngine engine() const { return engine_; }

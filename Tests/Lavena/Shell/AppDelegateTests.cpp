@@ -4,6 +4,8 @@
 #include "Lavena/Window/MainWindow.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
+#include <QFileDialog>
+
 using namespace lavena;
 using testing::ElementsAre;
 
@@ -72,6 +74,20 @@ TEST_F(AppDelegateTests, TheMenuSaysWhatGoesOn) {
     pass(4);
     stop(); // the call goes on
     EXPECT_THAT(entries(menu)[0], testing::HasSubstr("Tom && Co")) << "a single one would mark a key";
+}
+
+TEST_F(AppDelegateTests, AnExportIsCalledLikeItsMeeting) {
+    const auto id = store("Plan \"Alfa\"", {"Hello."});
+    AppDelegate delegate(services);
+    delegate.launch(false);
+    delegate.model().setSelection(SidebarItem{id});
+    waitFor([&] { return delegate.model().state().meeting.has_value(); });
+    delegate.model().exportMarkdown();
+    QFileDialog* dialog = nullptr;
+    waitFor([&] { return (dialog = delegate.window()->findChild<QFileDialog*>()) != nullptr; });
+    QMetaObject::invokeMethod(dialog, "accept");
+    waitFor([&] { return !delegate.model().isBusy(); });
+    EXPECT_TRUE(platform::files::exists(folder / "Plan 'Alfa'.md"));
 }
 
 } // namespace

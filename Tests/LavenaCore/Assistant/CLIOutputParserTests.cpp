@@ -61,6 +61,8 @@ TEST(CLIOutputParserTests, ReadsGemini) {
               "- - - !e text: error:e");
     EXPECT_EQ(read(gemini, {R"({"level":"info"})", R"(Note {"response":"Hi"} and)", "more"}),
               "- - - =Hi text:Hi error:none");
+    EXPECT_EQ(read(gemini, {R"(Retrying: [{"error":{"message":"quota"}}])", R"({"response":"Hi"})"}),
+              "- - =Hi text:Hi error:none");
     EXPECT_EQ(read(gemini, {"", R"({"a":1})", " "}), R"(- - - ={"a":1} text:{"a":1} error:none)");
     EXPECT_EQ(read(gemini, {" "}), "- - text: error:none");
     EXPECT_EQ(read(ChatEngine::api, {R"({"type":"result","result":"x"})"}), "- - text: error:none");

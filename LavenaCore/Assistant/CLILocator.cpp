@@ -25,7 +25,10 @@ std::string readShellPath() {
         // A program that the profile started may keep the pipe when the shell itself has long answered.
         const bool hung = result.timedOut && result.exit.signal != 0;
         if (hung || result.output.empty() || !platform::utf8::isValid(result.output)) return usual;
-        return result.output + ":" + usual;
+        // Profiles that say something to their user do it before the answer.
+        const std::string_view all = result.output;
+        const auto greeting = all.substr(0, all.size() - 1).rfind('\n');
+        return result.output.substr(greeting + 1) + ":" + usual;
     } catch (const platform::LaunchError&) {
         return usual;
     }

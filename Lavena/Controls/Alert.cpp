@@ -35,7 +35,10 @@ Alert::Answer Alert::ask(QWidget* parent) const {
     }
     body->setVisible(!message.empty());
     QCheckBox* suppress = nullptr;
-    if (!suppression.empty()) column->addWidget(suppress = new QCheckBox(plainForButton(suppression)));
+    if (!suppression.empty()) {
+        column->addWidget(suppress = new QCheckBox(plainForButton(suppression)));
+        leaveReturn(suppress);
+    }
 
     auto* buttons = new QHBoxLayout;
     buttons->setContentsMargins(0, step(2), 0, 0);

@@ -2,7 +2,27 @@
 
 #include "Lavena/Controls/Label.h"
 
+#include <QKeyEvent>
+
 namespace lavena {
+
+namespace {
+
+/// Hands the key on to whatever the control stands in.
+class ReturnPasser : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress) return false;
+        const int key = static_cast<QKeyEvent*>(event)->key();
+        if (key != Qt::Key_Return && key != Qt::Key_Enter) return false;
+        event->ignore();
+        return true;
+    }
+};
+
+} // namespace
 
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress) {
     auto* button = new QPushButton(plainForButton(title));
@@ -10,6 +30,8 @@ QPushButton* makeButton(std::string_view title, std::function<void()> onPress) {
     if (onPress) QObject::connect(button, &QPushButton::clicked, button, std::move(onPress));
     return button;
 }
+
+void leaveReturn(QWidget* control) { control->installEventFilter(new ReturnPasser(control)); }
 
 SymbolButton::SymbolButton(Symbol symbol, std::string_view name, std::function<void()> onPress) {
     setAutoRaise(true);

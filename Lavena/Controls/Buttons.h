@@ -14,6 +14,9 @@ namespace lavena {
 /// in the background has neither box nor strong colour: `setFlat(true)`.
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress = {});
 
+/// Return is for the main button of the place, also on desktops where this control would take it.
+void leaveReturn(QWidget* control);
+
 /// Just a symbol; its name is the tooltip, and what a screen reader says.
 class SymbolButton : public QToolButton {
 public:

@@ -54,6 +54,8 @@ Onboarding::Onboarding(AppModel& model)
     auto* last = new QHBoxLayout;
     last->addStretch();
     continue_->setDefault(true);
+    for (QWidget* each : std::initializer_list<QWidget*>{byHand_, automatically_, language_, updates_})
+        leaveReturn(each);
     last->addWidget(continue_);
     column->addLayout(last);
 }

@@ -67,9 +67,9 @@ std::string contentOf(const Path& file) {
     }
 }
 
-std::vector<Path> entries() {
+std::vector<Path> entriesOf(const std::vector<Path>& folders) {
     std::vector<Path> entries;
-    for (const auto& folder : entryFolders()) {
+    for (const auto& folder : folders) {
         try {
             for (const auto& file : files::list(folder))
                 if (file.extension() == ".desktop") entries.push_back(file);
@@ -78,6 +78,17 @@ std::vector<Path> entries() {
         }
     }
     return entries;
+}
+
+std::vector<Path> entries() { return entriesOf(entryFolders()); }
+
+/// An AppImage is mounted while it runs, with its desktop entry at the top: /tmp/.mount_name/...
+std::optional<Application> applicationOfImage(const std::string& executable) {
+    const auto mount = executable.find("/.mount_");
+    if (mount == std::string::npos) return std::nullopt;
+    const auto entries = entriesOf({executable.substr(0, executable.find('/', mount + 1))});
+    if (entries.empty()) return std::nullopt;
+    return Application{entries[0].stem(), valueOf("Name", contentOf(entries[0]))};
 }
 
 /// By the name of an executable or of a package, which is its desktop entry's as well.
@@ -105,7 +116,8 @@ std::optional<Application> applicationOfExecutable(const Path& path,
     if (path.string().starts_with("/snap/")) {
         if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, known)) return application;
     }
-    return applicationNamed(path.filename(), arguments, known);
+    if (auto application = applicationNamed(path.filename(), arguments, known)) return application;
+    return applicationOfImage(path);
 }
 
 std::set<std::string> installedApplications(const KnownApplications& known) {

@@ -38,6 +38,12 @@ bool existsLocally(const std::string& pattern, const Path& mirror) {
     }
 }
 
+/// Whether the mirror holds something else than its records say. A download must not trust them then.
+bool isDamage(const platform::Error& error) {
+    const auto* const failure = dynamic_cast<const EnvironmentError*>(&error);
+    return failure && failure->kind == EnvironmentError::Case::fileIntegrityError;
+}
+
 } // namespace
 
 std::string ModelInfo::downloadPattern() const {
@@ -75,12 +81,14 @@ ModelDownloader::ModelDownloader(std::string endpoint, std::string repoName,
                                           .endpoint = std::move(endpoint),
                                           .revision = std::move(revision)}) {}
 
-HubApi ModelDownloader::hub(const Base& downloadBase, std::optional<bool> useOfflineMode) const {
+HubApi ModelDownloader::hub(const Base& downloadBase, std::optional<bool> useOfflineMode,
+                            bool provesFiles) const {
     return HubApi({.downloadBase = downloadBase ? downloadBase : Base(config_.downloadBase),
                    .hfToken = config_.modelToken,
                    .endpoint = config_.endpoint,
                    .useBackgroundSession = config_.useBackgroundSession,
-                   .useOfflineMode = useOfflineMode});
+                   .useOfflineMode = useOfflineMode,
+                   .provesFiles = provesFiles});
 }
 
 Path ModelDownloader::localRepoLocation(const Base& downloadBase) const {
@@ -99,9 +107,11 @@ std::optional<Path> ModelDownloader::modelURLIfExists(const Path& folder, const 
 
 Path ModelDownloader::downloadModel(const ModelInfo& modelInfo, const Base& downloadBase,
                                     std::optional<bool> useOfflineMode) const {
+    return fetch(modelInfo, hub(downloadBase, useOfflineMode), useOfflineMode.value_or(false));
+}
+
+Path ModelDownloader::fetch(const ModelInfo& modelInfo, const HubApi& client, bool isOffline) const {
     const std::string pattern = modelInfo.downloadPattern();
-    const HubApi client = hub(downloadBase, useOfflineMode);
-    const bool isOffline = useOfflineMode.value_or(false);
     if (isOffline) {
         Logging::debug(logPrefix + "Searching for models matching " + quoted(pattern) + " in " +
                        repo().description());
@@ -127,20 +137,22 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
             return *model;
         }
 
+    bool isDamaged = false;
     try {
         if (const auto model = modelIn(downloadModel(modelInfo, downloadBase, true))) {
             Logging::debug(logPrefix + "Found existing " + name + " in cache");
             tell(ModelState::downloaded);
             return *model;
         }
-    } catch (const platform::Error&) {
+    } catch (const platform::Error& error) {
         // Whatever keeps the mirror from proving its files, a download may cure it.
         platform::checkCancellation();
+        isDamaged = isDamage(error);
     }
     if (!download) throw ModelDownloaderError("No model found for " + name + " (download disabled)");
 
     tell(ModelState::downloading);
-    const auto model = modelIn(downloadModel(modelInfo, downloadBase));
+    const auto model = modelIn(fetch(modelInfo, hub(downloadBase, {}, isDamaged), false));
     if (!model) throw ModelDownloaderError("No model found for " + name);
     Logging::debug(logPrefix + "Downloaded " + name);
     tell(ModelState::downloaded);
@@ -150,6 +162,7 @@ Path ModelDownloader::resolveModel(const std::string& name, const ModelInfo& mod
 Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, const Base& downloadBase,
                                   bool download, const HubApi::ProgressHandler& progressCallback) const {
     const Path mirror = localRepoLocation(downloadBase);
+    bool isDamaged = false;
     if (std::all_of(patterns.begin(), patterns.end(),
                     [&](const auto& pattern) { return existsLocally(pattern, mirror); })) {
         try {
@@ -158,6 +171,7 @@ Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, cons
             return folder;
         } catch (const platform::Error& error) {
             platform::checkCancellation();
+            isDamaged = isDamage(error);
             Logging::debug(logPrefix + "Local cache for '" + config_.modelRepo + "' didn't validate (" +
                            error.what() + "); re-resolving.");
         }
@@ -167,7 +181,8 @@ Path ModelDownloader::resolveRepo(const std::vector<std::string>& patterns, cons
                                    "' and download is disabled.");
 
     Logging::info(logPrefix + "Downloading", patterns.size(), "model(s) from", config_.modelRepo + "...");
-    const Path folder = hub(downloadBase).snapshot(repo(), config_.revision, patterns, progressCallback);
+    const Path folder =
+        hub(downloadBase, {}, isDamaged).snapshot(repo(), config_.revision, patterns, progressCallback);
     Logging::info(logPrefix + "Download complete: " + folder.string());
     return folder;
 }

@@ -86,7 +86,9 @@ public:
                                                    const std::string& name) const;
 
 private:
-    HubApi hub(const Base& downloadBase, std::optional<bool> useOfflineMode = {}) const;
+    HubApi hub(const Base& downloadBase, std::optional<bool> useOfflineMode = {},
+               bool provesFiles = false) const;
+    platform::Path fetch(const ModelInfo& modelInfo, const HubApi& client, bool isOffline) const;
     HubApi::Repo repo() const { return {config_.modelRepo}; }
 
     ModelDownloadConfig config_;

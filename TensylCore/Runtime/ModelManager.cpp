@@ -98,26 +98,27 @@ void ModelManager::unloadModels() {
 void ModelManager::ensureModelsLoaded() {
     if (isLoaded()) return;
     platform::Task<> load;
-    bool isFirst = false;
     {
         std::lock_guard lock(inflightMutex_);
-        isFirst = !inflightLoad_;
         // Nobody's child: one caller's cancellation must not take the models from the others. All of them
         // wait, so the manager outlives it.
-        if (isFirst)
+        if (!inflightLoad_)
             inflightLoad_ = platform::Task<>(
                 [this] {
+                    // Gone before anybody hears of the end: who then tries again gets a run of his own.
+                    struct End {
+                        ModelManager& of;
+                        ~End() {
+                            std::lock_guard lock(of.inflightMutex_);
+                            of.inflightLoad_ = {};
+                        }
+                    } end{*this};
                     if (isLoaded()) return;
                     downloadModels();
                     loadModels();
                 },
                 platform::Cancellation());
         load = inflightLoad_;
-    }
-    load.wait();
-    if (isFirst) {
-        std::lock_guard lock(inflightMutex_);
-        inflightLoad_ = {};
     }
     load.value();
 }

@@ -62,6 +62,7 @@ public:
     /// Called with the old and the new state, on the thread that changes it.
     using StateCallback = std::function<void(ModelState, ModelState)>;
     void setModelStateCallback(StateCallback callback) { callback_.set(std::move(callback)); }
+    StateCallback modelStateCallback() const { return callback_.get(); }
 
     /// Where the models are, once they were found.
     std::optional<platform::Path> modelPath() const { return path_.get(); }

@@ -97,6 +97,18 @@ TEST_F(ModelDownloaderTest, ValidatesAMirrorThatLooksComplete) {
     EXPECT_EQ(resolveRepo({"encoder/*"}, false), refusal);
 }
 
+TEST_F(ModelDownloaderTest, FetchesDamagedFilesThatLookUntouched) {
+    resolve("A", true);
+    const Path file = modelInMirror / "model.mil";
+    for (const bool wholeRepository : {false, true}) {
+        const auto time = std::filesystem::last_write_time(file);
+        files::write(file, "TEXT");
+        std::filesystem::last_write_time(file, time);
+        wholeRepository ? resolveRepo({"encoder/*"}, true) : resolve("A", true);
+        EXPECT_EQ(files::read(file), "text");
+    }
+}
+
 TEST_F(ModelDownloaderTest, OfflineTheHubIsStillAsked) {
     try {
         downloader.downloadModel({.name = "missing"}, {}, true);

@@ -126,3 +126,19 @@ TEST_F(ModelManagerTest, ManyCallersShareOneLoad) {
     manager.ensureModelsLoaded();
     EXPECT_EQ(loader->loads, 1);
 }
+
+TEST_F(ModelManagerTest, WhoTriesAgainAfterAFailureGetsARunOfHisOwn) {
+    loader->fails = true;
+    loader->whileLoading = [] { platform::sleepSeconds(0.005); };
+    for (int round = 0; round < 20; ++round) {
+        loader->loads = 0;
+        platform::TaskGroup<> group;
+        for (const int attempts : {1, 2})
+            group.add([&, attempts] {
+                for (int i = 0; i < attempts; ++i)
+                    EXPECT_EQ(failure(&ModelManager::ensureModelsLoaded), "broken");
+            });
+        group.results();
+        EXPECT_GE(loader->loads, 2);
+    }
+}

@@ -32,7 +32,7 @@ void defaultFileMover(const Path& temporaryFile, const Path& destination) {
 
 Path ensure(const Descriptor& asset, platform::HttpClient& session, const AppLogger& logger) {
     if (asset.skipIfExists && files::exists(asset.destination)) return asset.destination;
-    files::createFolder(asset.destination.parent_path());
+    if (asset.destination.has_parent_path()) files::createFolder(asset.destination.parent_path());
     logger.info("Downloading " + asset.description + "…");
     const platform::HttpRequest request{.url = asset.remoteURL};
     if (const auto* data = std::get_if<DataTransfer>(&asset.transferMode)) {

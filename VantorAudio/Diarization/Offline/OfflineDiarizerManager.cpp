@@ -120,7 +120,7 @@ void OfflineDiarizerManager::prewarmModels() const {
         speech.frameDuration = std::max(config_.segmentation.windowDurationSeconds, 0.001);
         OfflineEmbeddingExtractor(models_->fbankModel, models_->embeddingModel,
                                   PLDATransform(models_->pldaRhoModel, models_->pldaPsi), config_)
-            .extractEmbeddings(ArrayAudioSampleSource(std::vector<float>(std::size_t(window))), speech);
+            .extractEmbeddings(std::vector<float>(std::size_t(window)), speech);
     });
 }
 

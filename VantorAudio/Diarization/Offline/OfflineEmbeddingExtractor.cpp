@@ -365,6 +365,12 @@ OfflineEmbeddingExtractor::extractEmbeddings(const AudioSampleSource& audioSourc
     return extractEmbeddings(audioSource, stream);
 }
 
+std::vector<TimedEmbedding>
+OfflineEmbeddingExtractor::extractEmbeddings(std::vector<float> audio,
+                                             const SegmentationOutput& segmentation) const {
+    return extractEmbeddings(ArrayAudioSampleSource(std::move(audio)), segmentation);
+}
+
 MLMultiArray OfflineEmbeddingExtractor::prepareFbankInput(std::span<const float> samples) const {
     return filledArray(fbankInputShape_, samples, audioSampleCount_);
 }

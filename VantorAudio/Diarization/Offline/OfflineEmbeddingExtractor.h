@@ -47,6 +47,8 @@ public:
                       platform::Stream<SegmentationChunk> segmentationStream) const;
     std::vector<TimedEmbedding> extractEmbeddings(const AudioSampleSource& audioSource,
                                                   const SegmentationOutput& segmentation) const;
+    std::vector<TimedEmbedding> extractEmbeddings(std::vector<float> audio,
+                                                  const SegmentationOutput& segmentation) const;
 
     /// Start and end, in seconds.
     using Span = std::pair<double, double>;

@@ -58,6 +58,10 @@ PLDATransform::transform(std::span<const std::vector<float>> embeddings) const {
     return rows;
 }
 
+std::vector<double> PLDATransform::transform(const std::vector<float>& embedding) const {
+    return transform(std::span(&embedding, 1)).front();
+}
+
 void PLDATransform::appendBatch(std::span<const std::vector<float>> embeddings,
                                 std::vector<std::vector<double>>& rows) const {
     const MLMultiArray input = emptyInput(embeddings.size());

@@ -22,6 +22,7 @@ public:
     /// One row of features an embedding, in order. Throws OfflineDiarizationError, before any prediction when
     /// an embedding has another length, and platform::CancellationError.
     std::vector<std::vector<double>> transform(std::span<const std::vector<float>> embeddings) const;
+    std::vector<double> transform(const std::vector<float>& embedding) const;
 
     /// The cosine of two rows of features; 0 where there is none.
     static double score(std::span<const double> a, std::span<const double> b);

@@ -210,9 +210,10 @@ TEST(PLDATransform, ProjectsThirtyTwoAtATime) {
     const auto rows = plda.transform(embeddings);
     EXPECT_THAT(batches, ElementsAre(1, 32, 1));
     for (std::size_t i = 0; i < 33; ++i) EXPECT_EQ(rows[i][0], double(i));
+    EXPECT_EQ(plda.transform(embeddings[5]), rows[5]);
 
     batches.clear();
-    EXPECT_TRUE(plda.transform({}).empty());
+    EXPECT_TRUE(plda.transform(std::span(embeddings).first(0)).empty());
     embeddings[7].pop_back();
     EXPECT_THROW(plda.transform(embeddings), OfflineDiarizationError);
     EXPECT_TRUE(batches.empty());

@@ -36,7 +36,9 @@ AudioProcessor::padOrTrim(std::span<const float> fromArray, std::int64_t startAt
 
 float AudioProcessor::calculateAverageEnergy(std::span<const float> signal) {
     if (signal.empty()) return 0;
-    return std::sqrt(platform::dotProduct(signal, signal) / static_cast<float>(signal.size()));
+    double sum = 0; // precise enough for a steady level to be its own energy: thresholds are compared with it
+    for (const float sample : signal) sum += static_cast<double>(sample) * sample;
+    return static_cast<float>(std::sqrt(sum / static_cast<double>(signal.size())));
 }
 
 AudioProcessor::Energy AudioProcessor::calculateEnergy(std::span<const float> signal) {

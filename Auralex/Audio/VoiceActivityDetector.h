@@ -24,11 +24,11 @@ public:
     virtual std::vector<bool> voiceActivity(std::span<const float> samples) const = 0;
 
     /// The stretches of samples with voice.
-    std::vector<Range> calculateActiveChunks(std::span<const float> samples) const;
-    std::int64_t voiceActivityIndexToAudioSampleIndex(std::int64_t frame) const;
-    float voiceActivityIndexToSeconds(std::int64_t frame) const;
+    virtual std::vector<Range> calculateActiveChunks(std::span<const float> samples) const;
+    virtual std::int64_t voiceActivityIndexToAudioSampleIndex(std::int64_t frame) const;
+    virtual float voiceActivityIndexToSeconds(std::int64_t frame) const;
     /// The frames of the longest run without voice, the first of equals; nothing when there is none.
-    std::optional<Range> findLongestSilence(const std::vector<bool>& voiceActivity) const;
+    virtual std::optional<Range> findLongestSilence(const std::vector<bool>& voiceActivity) const;
 
     const int sampleRate;
     const int frameLengthSamples;

@@ -241,12 +241,12 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
         if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {
             Logging::debug("Word timestamps:");
             for (const auto& segment : *segments)
-                for (const auto& word : *segment.words)
+                for (const auto& word : segment.words.value_or(std::vector<WordTiming>()))
                     Logging::debug(fmt::format("[{:.3g} -> {:.3g}] prob: {}, word: {}", word.start, word.end,
                                                word.probability, word.word));
         }
     }
-    if (options.maxWindowSeek) seek = std::min(seek, windowStart + *options.maxWindowSeek);
+    if (options.maxWindowSeek) seek = windowStart + std::min(seek - windowStart, *options.maxWindowSeek);
     // A window that ends where it began, and it would be decoded for ever.
     if (seek <= windowStart) seek = windowStart + segmentSize;
     if (!segments) return seek;

@@ -23,7 +23,7 @@ std::vector<float> frames(std::initializer_list<float> levels) {
 TEST(VoiceActivityTest, FindsTheLoudStretches) {
     const EnergyVAD vad;
     EXPECT_THAT(vad.voiceActivity({}), ElementsAre());
-    EXPECT_THAT(vad.voiceActivity(frames({0, 0.019f, 0.021f, -0.5f})), ElementsAre(false, false, true, true));
+    EXPECT_THAT(vad.voiceActivity(frames({0, 0.02f, 0.021f, -0.5f})), ElementsAre(false, false, true, true));
     EXPECT_THAT(EnergyVAD(16'000, 1600, 0, 0.5f).voiceActivity(frames({0.5f})), ElementsAre(false));
     EXPECT_THAT(vad.calculateActiveChunks(frames({0, 0, 1, 1, 0, 1, 0})),
                 ElementsAre(Range{3200, 6400}, Range{8000, 9600}));

@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <limits>
 
 using namespace auralex;
 using platform::Json;
@@ -180,6 +181,10 @@ TEST(TranscribeTaskTest, EveryWindowMovesOn) {
          {40, timeToken(1000), timeToken(1000)},
          300'000,
          {{0, 480'000}, {300'000, 420'000}, {600'000, 120'000}}},
+        {"a limit behind every end",
+         {40, timeToken(1000), timeToken(1000)},
+         std::numeric_limits<std::int64_t>::max(),
+         {{0, 480'000}, {320'000, 400'000}, {640'000, 80'000}}},
         {"a limit of nothing", {40, timeToken(1000), timeToken(1000)}, 0, {{0, 480'000}, {480'000, 240'000}}},
     };
     for (const auto& [why, said, maxWindowSeek, windows] : cases) {

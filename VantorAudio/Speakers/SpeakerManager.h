@@ -57,7 +57,7 @@ public:
     /// The same: ids.
     std::vector<std::string> getCurrentSpeakerNames() const { return speakerIds(); }
     std::vector<std::string> permanentSpeakerIds() const;
-    const Database& getAllSpeakers() const { return speakers_; }
+    Database getAllSpeakers() const { return speakers_; } ///< a copy: the speakers may change meanwhile
     std::vector<Speaker> getSpeakerList() const;
 
     /// Permanent speakers are those that the other calls can be told to spare.

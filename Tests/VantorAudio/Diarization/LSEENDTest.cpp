@@ -231,6 +231,7 @@ TEST(LSEENDDiarizer, NeedsAModel) {
 TEST(LSEENDModel, RefusesWhatItCantUse) {
     const platform::Json good = platform::Json::parse(config);
     EXPECT_EQ(LSEENDMetadata::fromJson(good).melFrames(), 105);
+    EXPECT_EQ(LSEENDMetadata::fromJson(LSEENDMetadata::fromJson(good).toJson()).melFrames(), 105);
     for (const auto& [key, value] : *good.object()) {
         platform::Json bad = good;
         std::erase_if(*bad.object(), [&](const auto& member) { return member.first == key; });

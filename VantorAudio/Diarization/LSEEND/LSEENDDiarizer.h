@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 namespace vantor {
 
@@ -35,6 +36,8 @@ public:
     std::optional<double> modelFrameHz() const override;
     std::optional<std::int64_t> numSpeakers() const override;
     std::shared_ptr<DiarizerTimeline> timeline() const override { return timeline_; }
+    /// In place of its own, such as one that comes back from a snapshot: with as many slots as the model has.
+    void setTimeline(std::shared_ptr<DiarizerTimeline> timeline) { timeline_ = std::move(timeline); }
 
     void addAudio(std::span<const float> samples, std::optional<double> sourceSampleRate = {}) override;
     using Diarizer::process;

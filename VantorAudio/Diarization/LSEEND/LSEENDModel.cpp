@@ -20,6 +20,27 @@ constexpr auto float32 = platform::MLMultiArrayDataType::float32;
 
 namespace {
 
+/// All of a model's settings but the duration of a frame, with the least that each can be.
+constexpr struct {
+    const char* key;
+    std::int64_t LSEENDMetadata::*size;
+    std::int64_t least;
+} sizes[] = {{"chunkSize", &LSEENDMetadata::chunkSize, 1},
+             {"maxSpeakers", &LSEENDMetadata::maxSpeakers, 1},
+             {"sampleRate", &LSEENDMetadata::sampleRate, 1},
+             {"maxNspks", &LSEENDMetadata::maxNspks, 1},
+             {"hopLength", &LSEENDMetadata::hopLength, 1},
+             {"winLength", &LSEENDMetadata::winLength, 1},
+             {"nMels", &LSEENDMetadata::nMels, 1},
+             {"contextSize", &LSEENDMetadata::contextSize, 0},
+             {"subsampling", &LSEENDMetadata::subsampling, 1},
+             {"convDelay", &LSEENDMetadata::convDelay, 0},
+             {"nUnits", &LSEENDMetadata::nUnits, 1},
+             {"nHeads", &LSEENDMetadata::nHeads, 1},
+             {"encNLayers", &LSEENDMetadata::encNLayers, 1},
+             {"decNLayers", &LSEENDMetadata::decNLayers, 1},
+             {"convKernelSize", &LSEENDMetadata::convKernelSize, 1}};
+
 /// "chunk_size" becomes "chunkSize".
 std::string camelCase(const std::string& key) {
     std::string result;
@@ -64,37 +85,28 @@ LSEENDMetadata LSEENDMetadata::fromJson(const Json& json) {
     if (const auto* members = json.object())
         for (const auto& [key, value] : *members) fields.set(camelCase(key), value);
     const platform::JsonRecord record(fields);
-    const auto size = [&](const char* key, std::int64_t least) {
+    LSEENDMetadata metadata;
+    metadata.frameDurationSeconds = record.required<float>("frameDurationSeconds");
+    for (const auto& [key, size, least] : sizes) {
         constexpr std::int64_t greatest = 1'000'000; // products of three fit 64 bits
         const auto value = record.required<std::int64_t>(key);
         if (value < least || value > greatest)
             throw LSEENDError(Case::initializationFailed,
                               fmt::format("Unusable {} in model: {}", key, value));
-        return value;
-    };
-    LSEENDMetadata metadata;
-    metadata.chunkSize = size("chunkSize", 1);
-    metadata.frameDurationSeconds = record.required<float>("frameDurationSeconds");
-    metadata.maxSpeakers = size("maxSpeakers", 1);
-    metadata.sampleRate = size("sampleRate", 1);
-    metadata.maxNspks = size("maxNspks", 1);
-    metadata.hopLength = size("hopLength", 1);
-    metadata.winLength = size("winLength", 1);
-    metadata.nMels = size("nMels", 1);
-    metadata.contextSize = size("contextSize", 0);
-    metadata.subsampling = size("subsampling", 1);
-    metadata.convDelay = size("convDelay", 0);
-    metadata.nUnits = size("nUnits", 1);
-    metadata.nHeads = size("nHeads", 1);
-    metadata.encNLayers = size("encNLayers", 1);
-    metadata.decNLayers = size("decNLayers", 1);
-    metadata.convKernelSize = size("convKernelSize", 1);
+        metadata.*size = value;
+    }
     // A chunk must not be shorter than the step to the next one.
     const bool stepsFit =
         metadata.hopLength <= metadata.nFFT() && metadata.subsampling <= 2 * metadata.contextSize + 1;
     if (!stepsFit || !(metadata.frameDurationSeconds > 0) || !std::isfinite(metadata.frameDurationSeconds))
         throw LSEENDError(Case::initializationFailed, "The model's sizes contradict each other");
     return metadata;
+}
+
+Json LSEENDMetadata::toJson() const {
+    Json json = Json::object({{"frameDurationSeconds", frameDurationSeconds}});
+    for (const auto& [key, size, least] : sizes) json.set(key, this->*size);
+    return json;
 }
 
 LSEENDState::LSEENDState(const LSEENDMetadata& m) {
@@ -109,11 +121,14 @@ LSEENDState::LSEENDState(const LSEENDMetadata& m) {
 
 LSEENDState LSEENDState::copy() const {
     LSEENDState result;
-    for (const MLMultiArray& array : arrays_) {
+    for (const MLMultiArray& array : arrays_)
         result.arrays_.push_back(ANEMemoryUtils::createAlignedArray(array.shape(), float32));
-        result.arrays_.back().copyFrom(array);
-    }
+    copyTo(result);
     return result;
+}
+
+void LSEENDState::copyTo(LSEENDState& other) const {
+    for (std::size_t i = 0; i < arrays_.size(); ++i) other.arrays_[i].copyFrom(arrays_[i]);
 }
 
 void LSEENDState::reset() {

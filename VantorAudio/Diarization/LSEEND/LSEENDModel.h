@@ -60,6 +60,7 @@ struct LSEENDMetadata {
     /// Keys are written "chunk_size" or "chunkSize". Throws platform::JsonError unless every field is there,
     /// and LSEENDError `initializationFailed` for sizes that no model can have.
     static LSEENDMetadata fromJson(const platform::Json& json);
+    platform::Json toJson() const;
 };
 
 /// What the network remembers of a stream. Moves only: `copy` says where it costs something.
@@ -75,6 +76,7 @@ public:
     LSEENDState& operator=(LSEENDState&&) = default;
 
     LSEENDState copy() const;
+    void copyTo(LSEENDState& other) const; ///< of a model with the same sizes
     void reset();
     const platform::MLMultiArray& array(std::size_t index) const { return arrays_[index]; }
 
@@ -99,6 +101,8 @@ public:
     void loadInputs(std::span<const float> melFeatures, std::span<const float> decoderMask,
                     std::optional<std::int64_t> warmup = {});
 
+    const platform::MLMultiArray& melFeatures() const { return melFeatures_; }
+    const platform::MLMultiArray& decoderMask() const { return decoderMask_; }
     const platform::MLMultiArray& outputProbs() const { return outputProbs_; }
     const platform::MLPredictionOptions& predictionOptions() const { return options_; }
 

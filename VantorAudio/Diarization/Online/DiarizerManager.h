@@ -38,6 +38,9 @@ public:
     const platform::MLModel* segmentationModel() const { ///< null before `initialize`
         return models_ ? &models_->segmentationModel : nullptr;
     }
+    const EmbeddingExtractor* embeddingExtractor() const { ///< null before `initialize`
+        return embeddingExtractor_ ? &*embeddingExtractor_ : nullptr;
+    }
     void cleanup(); ///< lets go of the models; the speakers stay
 
     /// Whether a clip is worth an embedding, and an embedding worth keeping.

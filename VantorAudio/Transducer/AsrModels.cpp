@@ -231,7 +231,7 @@ Path AsrModels::defaultCacheDirectory(AsrModelVersion version) {
 
 std::optional<AsrModelVersion> AsrModels::inferredVersion(const Path& folder) {
     using enum AsrModelVersion;
-    const std::string path = platform::text::lowercased(folder.string());
+    const std::string path = platform::text::lowercased(files::withoutSlash(folder).string());
     const std::string last = Path(path).filename().string();
     const auto matches = [](AsrModelVersion version, const auto& test) {
         return test(platform::text::lowercased(repoInfo(versionInfo(version).repo).folderName));

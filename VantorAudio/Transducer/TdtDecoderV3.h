@@ -35,8 +35,10 @@ public:
     /// matter. Throws ASRError, the models' errors and platform::CancellationError; then the state's arrays
     /// may have moved on.
     TdtHypothesis decodeWithTimings(const EncodedWindow& window, const TdtWindowPlacement& placement,
-                                    TdtDecoderState& state, const TokenPieces* vocabulary,
-                                    const std::set<int>& punctuationTokenIds) const;
+                                    TdtDecoderState& state, const TokenPieces* vocabulary = nullptr,
+                                    const std::set<int>& punctuationTokenIds = {
+                                        ASRConstants::punctuationTokens.begin(),
+                                        ASRConstants::punctuationTokens.end()}) const;
 
 private:
     const ASRConfig config_;

@@ -204,6 +204,7 @@ TEST(AsrModelVersion, IsToldByTheFolder) {
                  {"/a/PARAKEET-TDT-0.6B-V3", v3},
                  {"/parakeet-ja/b/c", tdtJa},
                  {"/parakeet-tdt-0.6b-v2/parakeet-tdt-ctc-110m", tdtCtc110m},
+                 {"/parakeet-tdt-ctc-110m/parakeet-tdt-0.6b-v2/", v2},
                  {"/a/models", std::nullopt}};
     for (const auto& c : cases) EXPECT_EQ(AsrModels::inferredVersion(c.folder), c.version) << c.folder;
     const test::ScopedEnvironment testing("CI", "");

@@ -103,7 +103,8 @@ void StreamingNemotronAsrManager::loadModels(
             {.repo = repo(requestedChunkSize_.value_or(NemotronChunkSize::ms2240)),
              .directory = directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
              .progressHandler = progressHandler},
-            {names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer},
+            {names::encoderInt8File, names::decoderFile, names::jointFile, names::decoderJointFile,
+             names::tokenizer, names::metadata},
             [&](const Path& folder) {
                 return prepare(StreamingNemotronModels::load(folder, configuration_, config()));
             });

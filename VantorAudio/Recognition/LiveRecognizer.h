@@ -14,6 +14,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace vantor {
@@ -35,6 +36,9 @@ public:
     void cleanup() final;
 
     void setPartialTranscriptCallback(PartialTranscriptCallback callback) final;
+    void setPartialCallback(PartialTranscriptCallback callback) {
+        setPartialTranscriptCallback(std::move(callback));
+    }
     std::string getPartialTranscript() const final;
 
     /// What the encoder gave for a window.

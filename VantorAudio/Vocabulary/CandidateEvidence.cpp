@@ -3,6 +3,36 @@
 #include "VantorAudio/Vocabulary/BaseWordRanges.h"
 #include "VantorAudio/Vocabulary/VocabularyText.h"
 
+#include <algorithm>
+#include <array>
+
+namespace vantor {
+
+namespace {
+
+using Names = std::array<std::string_view, 4>;
+constexpr Names origins{"wordCentric", "termCentricSingleWord", "termCentricMultiWord", "spotterRescue"};
+constexpr Names outcomes{"applied", "rejectedByComparison", "unavailableEvidence", "supersededByOverlap"};
+
+template<class Case>
+std::optional<Case> caseOf(const Names& names, std::string_view name) {
+    const auto* const found = std::ranges::find(names, name);
+    return found == names.end() ? std::nullopt : std::optional(Case(found - names.begin()));
+}
+
+} // namespace
+
+std::string_view rawValue(CandidateOrigin origin) { return origins.at(std::size_t(origin)); }
+std::string_view rawValue(LegacyApplicationOutcome outcome) { return outcomes.at(std::size_t(outcome)); }
+std::optional<CandidateOrigin> candidateOrigin(std::string_view text) {
+    return caseOf<CandidateOrigin>(origins, text);
+}
+std::optional<LegacyApplicationOutcome> legacyApplicationOutcome(std::string_view text) {
+    return caseOf<LegacyApplicationOutcome>(outcomes, text);
+}
+
+} // namespace vantor
+
 namespace vantor::Rescoring {
 
 namespace {

@@ -31,6 +31,8 @@ public:
         std::vector<KeywordDetection> detections; ///< in the order of the vocabulary, then by time
         CtcLogProbs logProbs;
         double frameDuration = 0; ///< seconds
+
+        int totalFrames() const { return int(logProbs.size()); }
     };
     /// With a `minScore`, terms of many tokens may score lower. Without one there is a low one for all.
     SpotKeywordsResult spotKeywordsWithLogProbs(std::span<const float> audio,

@@ -7,12 +7,14 @@
 #include "VantorAudio/Recognition/CustomVocabulary.h"
 #include "VantorAudio/Recognition/Tokenizer.h"
 
+#include <array>
 #include <optional>
 #include <string_view>
 
 namespace vantor {
 
 enum class CtcModelVariant { ctc110m, ctc06b };
+inline constexpr std::array allCtcModelVariants{CtcModelVariant::ctc110m, CtcModelVariant::ctc06b};
 struct CtcModelVariantInfo {
     const char* rawValue;
     const char* displayName;

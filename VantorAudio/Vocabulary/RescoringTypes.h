@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 /// What the steps of the vocabulary rescorer hand on to each other and to callers.
@@ -41,6 +42,11 @@ enum class LegacyApplicationOutcome {
     unavailableEvidence,
     supersededByOverlap
 };
+/// As they are called here.
+std::string_view rawValue(CandidateOrigin origin);
+std::string_view rawValue(LegacyApplicationOutcome outcome);
+std::optional<CandidateOrigin> candidateOrigin(std::string_view rawValue);
+std::optional<LegacyApplicationOutcome> legacyApplicationOutcome(std::string_view rawValue);
 
 /// All that is known about a proposal. Scores are a token's mean logarithm of probability.
 struct CandidateEvidence {

@@ -7,6 +7,7 @@
 #include "Tests/VantorAudio/SoundBuffer.h"
 #include "Tests/VantorAudio/TrainedSpeech.h"
 #include "VantorAudio/Live/SlidingWindowAsrSession.h"
+#include "VantorAudio/ModelHub/ModelHub.h"
 #include "VantorAudio/Recognition/AsrModelsError.h"
 #include "VantorAudio/UnifiedStreaming/UnifiedAsrManager.h"
 
@@ -164,6 +165,20 @@ TEST_F(LiveModels, OfOtherSizesAreRefusedByNameAndTheOldOnesServeOn) {
         publish(variant.repo, Release(variant, "new").files, commit);
         recognizer->loadModels();
         EXPECT_EQ(hear(*recognizer), "new");
+    }
+}
+
+TEST_F(LiveModels, AreMendedWhicheverFileIsDamaged) {
+    useRoot("data");
+    const StreamingModelVariant& variant = *StreamingModelVariant::of("nemotron-560ms");
+    const auto recognizer = variant.createManager();
+    const Release release(variant, "word");
+    publish(variant.repo, release.files);
+    recognizer->loadModels();
+    for (const auto& [name, content] : release.files) {
+        files::write(MLModelConfigurationUtils::defaultModelsDirectory(variant.repo) / name,
+                     content.substr(0, content.size() / 2));
+        EXPECT_NO_THROW(recognizer->loadModels()) << name;
     }
 }
 

@@ -282,6 +282,8 @@ TEST_F(RescoringTest, EveryProposalIsAccountedFor) {
     int applied = 0;
     for (const CandidateEvidence& evidence : output.candidates) {
         SCOPED_TRACE(evidence.canonicalTerm + " for " + evidence.basePhrase);
+        EXPECT_EQ(candidateOrigin(rawValue(evidence.origin)), evidence.origin);
+        EXPECT_EQ(legacyApplicationOutcome(rawValue(evidence.legacyOutcome)), evidence.legacyOutcome);
         EXPECT_EQ(evidence.comparisonPassed,
                   evidence.legacyOutcome == LegacyApplicationOutcome::applied ||
                       evidence.legacyOutcome == LegacyApplicationOutcome::supersededByOverlap);

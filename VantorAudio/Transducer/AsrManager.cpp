@@ -189,14 +189,14 @@ ASRResult AsrManager::transcribeDiskBacked(const platform::Path& file,
                                            std::optional<Language> language) const {
     requireLoaded();
     const double start = steadySeconds();
-    auto source = AudioSourceFactory::makeDiskBackedSource(file, config_.sampleRate).source;
-    requireLength(source->sampleCount());
-    return transcribeLong(std::move(source), start, language);
+    return transcribeLong(AudioSourceFactory::makeDiskBackedSource(file, config_.sampleRate).source, start,
+                          language);
 }
 
 ASRResult AsrManager::transcribeLong(std::shared_ptr<const AudioSampleSource> source, double startSeconds,
                                      std::optional<Language> language) const {
     const std::int64_t count = source->sampleCount();
+    requireLength(count);
     const ChunkProcessor processor{.sampleSource = std::move(source), .totalSamples = count};
     const auto process = [&] {
         return processor.process(

@@ -1,6 +1,7 @@
 #include "VantorAudio/Transducer/AsrManager.h"
 
 #include "Platform/System/Log.h"
+#include "Tests/Support/WaveFile.h"
 #include "Tests/VantorAudio/Transducer/ScriptedTransducer.h"
 #include "VantorAudio/Recognition/ASRError.h"
 
@@ -131,6 +132,11 @@ TEST_F(AsrManagerTest, DeclaresWhatIsSound) {
     } catch (const ASRError& error) {
         EXPECT_EQ(error.kind, ASRError::Case::invalidAudioData);
     }
+    // A file that is read piece by piece is as short.
+    const platform::TemporaryFolder folder;
+    test::writeWave(folder / "short.wav", noise(4799), 16000);
+    const AsrManager frugal({.streamingThreshold = 0}, models(AsrModelVersion::v2));
+    EXPECT_THROW(frugal.transcribe(folder / "short.wav", state), ASRError);
 }
 
 TEST_F(AsrManagerTest, TheTailIsTrimmedToWholeFrames) {

@@ -39,6 +39,15 @@ struct Nemotron3Config {
     /// "c256-split" in two stages, the first two also with "-w8a8"; "-int8" behind any of them for smaller
     /// weights.
     static std::optional<Nemotron3Config> preset(std::string_view name);
+    static Nemotron3Config offline() { return preset("offline").value(); }
+    static Nemotron3Config efficient() { return preset("efficient").value(); }
+    static Nemotron3Config low() { return preset("low").value(); }
+    static Nemotron3Config veryLow() { return preset("verylow").value(); }
+    static Nemotron3Config ultraLow() { return preset("ultra").value(); }
+    static Nemotron3Config fast() { return preset("fast").value(); }
+    static Nemotron3Config fast24() { return preset("fast24").value(); }
+    static Nemotron3Config fast32() { return preset("fast32").value(); }
+    static Nemotron3Config fast128() { return preset("fast128").value(); }
 
     std::int64_t chunkEncFrames() const { return chunkLen + chunkLeftContext + chunkRightContext; }
     std::int64_t chunkMelFrames() const { return chunkEncFrames() * subsamplingFactor; }

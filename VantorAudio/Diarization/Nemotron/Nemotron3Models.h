@@ -33,8 +33,10 @@ public:
                         platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
                         const ProgressHandler& progressHandler = {});
 
+    const platform::MLModel& model() const { return model_; }
     const std::vector<float>& silenceEmbedding() const { return silenceEmbedding_; }
-    double compilationDuration() const { return compilationDuration_; } ///< seconds
+    const std::vector<float>& preEncodeProjection() const { return preEncodeProjection_; } ///< often empty
+    double compilationDuration() const { return compilationDuration_; }                    ///< seconds
 
     struct Output {
         std::vector<float> predictions;        ///< for cache, queue and chunk, one right after another

@@ -21,7 +21,7 @@ struct OfflineSortformerConfig {
 
     // What the model was made for; output frames take 80 ms, mel frames 10.
     static constexpr std::int64_t windowOutputFrames = 384, subsamplingFactor = 8, numSpeakers = 4,
-                                  melFeatures = 128, sampleRate = 16000;
+                                  melFeatures = 128, sampleRate = 16000, melWindow = 400, melStride = 160;
     static constexpr float frameDurationSeconds = 0.08f;
     static constexpr std::int64_t windowMelFrames = windowOutputFrames * subsamplingFactor;
 };
@@ -42,6 +42,7 @@ public:
                         platform::MLComputeUnits computeUnits = platform::MLComputeUnits::all,
                         const ProgressHandler& progressHandler = {});
 
+    const platform::MLModel& mainModel() const { return mainModel_; }
     double compilationDuration() const { return compilationDuration_; } ///< seconds
     /// One probability a slot for each output frame. At most a window of mel frames is heard. Throws
     /// platform::MLModelError, and SortformerError when the model gives too little.

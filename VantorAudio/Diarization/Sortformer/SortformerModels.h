@@ -40,6 +40,7 @@ public:
     };
     /// Nothing when the model doesn't tell.
     std::optional<EmbeddedConfig> embeddedConfig() const;
+    const platform::MLModel& mainModel() const { return mainModel_; }
     double compilationDuration() const { return compilationDuration_; } ///< seconds
 
     struct MainModelOutput {

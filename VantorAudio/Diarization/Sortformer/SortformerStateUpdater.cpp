@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
 #include <numeric>
 
 namespace vantor {
@@ -39,6 +40,11 @@ StreamingUpdateResult SortformerStateUpdater::streamingUpdate(SortformerStreamin
     updateSilenceProfile(state, spilled);
     state.store(settings_, spilled, preds, state.meanSilenceEmbedding);
     return {{confirmed.begin(), confirmed.end()}, {tentative.begin(), tentative.end()}, speakers};
+}
+
+std::vector<float> SortformerStateUpdater::applySigmoid(std::vector<float> logits) {
+    for (float& value : logits) value = 1 / (1 + std::exp(-value));
+    return logits;
 }
 
 void SortformerStateUpdater::updateSilenceProfile(SortformerStreamingState& state,

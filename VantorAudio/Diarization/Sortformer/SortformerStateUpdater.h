@@ -40,6 +40,9 @@ public:
                                           std::span<const float> preds, std::int64_t leftContext,
                                           std::int64_t rightContext) const;
 
+    /// The probabilities for which a network gives logits.
+    static std::vector<float> applySigmoid(std::vector<float> logits);
+
 private:
     void updateSilenceProfile(SortformerStreamingState& state, const SpeakerFrames& frames) const;
 

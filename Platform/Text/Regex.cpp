@@ -59,7 +59,8 @@ private:
 };
 
 /// In ICU's steps, each about a millisecond. Some patterns take longer for thirty letters than anybody lives.
-constexpr std::int32_t longestSearch = 3'000;
+/// The steps of all matches in a text add up: four for a thousand letters are more than ordinary ones take.
+constexpr std::int32_t longestSearch = 3'000, lettersPerStep = 250;
 
 void check(UErrorCode status) {
     if (status == U_REGEX_TIME_OUT) throw RegexError("This regular expression takes too long for the text");
@@ -83,7 +84,7 @@ struct Regex::Compiled {
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::RegexMatcher> result(pattern->matcher(text.units(), status));
         check(status);
-        result->setTimeLimit(longestSearch, status);
+        result->setTimeLimit(longestSearch + text.units().length() / lettersPerStep, status);
         check(status);
         return result;
     }

@@ -50,13 +50,8 @@ public:
     }
     std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions options) const override {
         std::vector<std::string> pieces = {std::string(text)};
-        for (const auto& preTokenizer : preTokenizers_) {
-            std::vector<std::string> smaller;
-            for (const auto& piece : pieces)
-                for (auto& part : preTokenizer->preTokenize(piece, options))
-                    smaller.push_back(std::move(part));
-            pieces = std::move(smaller);
-        }
+        for (const auto& preTokenizer : preTokenizers_)
+            pieces = preTokenizer->preTokenizeAll(pieces, options);
         return pieces;
     }
 
@@ -143,6 +138,14 @@ private:
 };
 
 } // namespace
+
+std::vector<std::string> PreTokenizer::preTokenizeAll(const std::vector<std::string>& texts,
+                                                      PreTokenizerOptions options) const {
+    std::vector<std::string> pieces;
+    for (const auto& text : texts)
+        for (auto& piece : preTokenize(text, options)) pieces.push_back(std::move(piece));
+    return pieces;
+}
 
 std::unique_ptr<PreTokenizer> PreTokenizerFactory::fromConfig(const Config& config) {
     const auto type = config["type"].string();

@@ -19,6 +19,9 @@ public:
     virtual ~PreTokenizer() = default;
     virtual std::vector<std::string> preTokenize(std::string_view text,
                                                  PreTokenizerOptions options) const = 0;
+    /// The pieces of all texts.
+    std::vector<std::string> preTokenizeAll(const std::vector<std::string>& texts,
+                                            PreTokenizerOptions options) const;
 };
 
 namespace PreTokenizerFactory {

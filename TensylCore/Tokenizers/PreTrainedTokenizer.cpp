@@ -5,10 +5,10 @@
 #include "TensylCore/Tokenizers/Decoder.h"
 #include "TensylCore/Tokenizers/Normalizer.h"
 #include "TensylCore/Tokenizers/PostProcessor.h"
-#include "TensylCore/Tokenizers/PreTokenizer.h"
 #include "TensylCore/Tokenizers/TokenizerModel.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace tensyl {
 
@@ -87,38 +87,36 @@ PreTrainedTokenizer::PreTrainedTokenizer(const Config& tokenizerConfig, const Co
 PreTrainedTokenizer::~PreTrainedTokenizer() = default;
 
 std::vector<std::string> PreTrainedTokenizer::tokenize(std::string_view text) const {
-    return withDeclaredErrors([&] { return cut(text); });
-}
-
-std::vector<std::string> PreTrainedTokenizer::cut(std::string_view text) const {
     std::vector<std::string> tokens;
     // Only the very first section begins the text, also when it is an added token.
     PreTokenizerOptions options{.firstSection = true};
     for (std::string_view part : splitter_.split(text)) {
-        std::string section(part);
-        if (addedTokens_.contains(section)) {
+        if (std::string section(part); addedTokens_.contains(section)) {
             tokens.push_back(std::move(section));
         } else {
-            if (normalizer_) section = normalizer_->normalize(section);
             std::vector<std::string> sectionTokens;
-            auto run = [&](const std::string& piece) {
-                auto pieceTokens = model_->tokenize(piece);
-                std::move(pieceTokens.begin(), pieceTokens.end(), std::back_inserter(sectionTokens));
-            };
-            if (preTokenizer_)
-                for (const auto& piece : preTokenizer_->preTokenize(section, options)) run(piece);
-            else
-                run(section);
-            fuseUnknown(sectionTokens);
-            std::move(sectionTokens.begin(), sectionTokens.end(), std::back_inserter(tokens));
+            for (const auto& piece : preTokenize(normalize(part), options))
+                std::ranges::move(model_->tokenize(piece), std::back_inserter(sectionTokens));
+            std::ranges::move(fuseUnknown(std::move(sectionTokens)), std::back_inserter(tokens));
         }
         options.firstSection = false;
     }
     return tokens;
 }
 
-void PreTrainedTokenizer::fuseUnknown(std::vector<std::string>& tokens) const {
-    if (!model_->fuseUnknownTokens()) return;
+std::string PreTrainedTokenizer::normalize(std::string_view text) const {
+    if (!normalizer_) return std::string(text);
+    return withDeclaredErrors([&] { return normalizer_->normalize(text); });
+}
+
+std::vector<std::string> PreTrainedTokenizer::preTokenize(std::string_view text,
+                                                          PreTokenizerOptions options) const {
+    if (!preTokenizer_) return {std::string(text)};
+    return withDeclaredErrors([&] { return preTokenizer_->preTokenize(text, options); });
+}
+
+std::vector<std::string> PreTrainedTokenizer::fuseUnknown(std::vector<std::string> tokens) const {
+    if (!model_->fuseUnknownTokens()) return tokens;
     const auto isUnknown = [&](const std::string& token) {
         return model_->convertTokenToId(token) == model_->unknownTokenId();
     };
@@ -126,11 +124,21 @@ void PreTrainedTokenizer::fuseUnknown(std::vector<std::string>& tokens) const {
         return isUnknown(token) && isUnknown(previous);
     });
     tokens.erase(end, tokens.end());
+    return tokens;
+}
+
+std::vector<std::string> PreTrainedTokenizer::postProcess(const std::vector<std::string>& tokens,
+                                                          bool addSpecialTokens) const {
+    return postProcessor_ ? postProcessor_->postProcess(tokens, std::nullopt, addSpecialTokens) : tokens;
+}
+
+std::vector<std::string> PreTrainedTokenizer::decodeTokens(const std::vector<std::string>& tokens) const {
+    if (!decoder_) return tokens;
+    return withDeclaredErrors([&] { return decoder_->decode(tokens); });
 }
 
 std::vector<int> PreTrainedTokenizer::encode(std::string_view text, bool addSpecialTokens) const {
-    auto tokens = tokenize(text);
-    if (postProcessor_) tokens = postProcessor_->postProcess(tokens, std::nullopt, addSpecialTokens);
+    const auto tokens = postProcess(tokenize(text), addSpecialTokens);
     std::vector<int> ids;
     ids.reserve(tokens.size());
     // The model answers with its unknown token for what it doesn't know. One without such a token leaves it
@@ -146,8 +154,7 @@ std::string PreTrainedTokenizer::decode(const std::vector<int>& tokens, bool ski
         if (skipSpecialTokens && specialIds_.contains(id)) continue;
         if (auto token = model_->convertIdToToken(id)) pieces.push_back(std::move(*token));
     }
-    if (decoder_) pieces = withDeclaredErrors([&] { return decoder_->decode(pieces); });
-    return cleanUp(platform::text::joined(pieces, ""));
+    return cleanUp(platform::text::joined(decodeTokens(pieces), ""));
 }
 
 std::string PreTrainedTokenizer::cleanUp(std::string text) const {
@@ -179,7 +186,7 @@ std::vector<std::string> LlamaPreTrainedTokenizer::tokenize(std::string_view tex
     if (isLegacy_ || text.empty()) return PreTrainedTokenizer::tokenize(text);
     auto tokens = PreTrainedTokenizer::tokenize(std::string(metaspace) +
                                                 platform::text::replacing(text, metaspace, " "));
-    if (tokens.size() >= 2 && tokens[0] == metaspace && isSpecialToken(tokens[1]))
+    if (tokens.size() >= 2 && tokens[0] == metaspace && specialTokens().contains(tokens[1]))
         tokens.erase(tokens.begin());
     return tokens;
 }

@@ -2,6 +2,7 @@
 
 #include "TensylCore/Tokenizers/AddedTokenSplitter.h"
 #include "TensylCore/Tokenizers/Config.h"
+#include "TensylCore/Tokenizers/PreTokenizer.h"
 #include "TensylCore/Tokenizers/Tokenizer.h"
 
 #include <memory>
@@ -12,7 +13,6 @@ namespace tensyl {
 class Decoder;
 class Normalizer;
 class PostProcessor;
-class PreTokenizer;
 class TokenizingModel;
 
 /// The tokenizer that a model's "tokenizer_config.json" and "tokenizer.json" describe. Text is cut at the
@@ -29,14 +29,20 @@ public:
     std::optional<int> convertTokenToId(std::string_view token) const override;
     std::optional<std::string> convertIdToToken(int id) const override;
 
-protected:
-    bool isSpecialToken(const std::string& token) const { return specialTokens_.contains(token); }
-
-private:
-    std::vector<std::string> cut(std::string_view text) const;
-    void fuseUnknown(std::vector<std::string>& tokens) const;
+    // The steps by themselves. Where the files name no such stage, text and tokens stay as they are.
+    std::string normalize(std::string_view text) const;
+    std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions options) const;
+    std::vector<std::string> fuseUnknown(std::vector<std::string> tokens) const;
+    std::vector<std::string> postProcess(const std::vector<std::string>& tokens,
+                                         bool addSpecialTokens = true) const;
+    std::vector<std::string> decodeTokens(const std::vector<std::string>& tokens) const;
     std::string cleanUp(std::string text) const;
 
+    const std::unordered_set<std::string>& addedTokens() const { return addedTokens_; }
+    /// Those of them that decoding can leave out.
+    const TokenIds& specialTokens() const { return specialTokens_; }
+
+private:
     std::unique_ptr<TokenizingModel> model_;
     std::unordered_set<std::string> addedTokens_;
     TokenIds specialTokens_;

@@ -54,6 +54,8 @@ TEST(RegexTests, ExpandsTemplates) {
 TEST(RegexTests, GivingUpIsNotTheSameAsNoMatch) {
     EXPECT_THROW(Regex("(a|b)*c").all(std::string(5'000'000, 'a')), platform::RegexError);
     EXPECT_THROW(Regex("(").all("a"), platform::RegexError);
+    // A text isn't given up for its length alone.
+    EXPECT_EQ(Regex("(?:a|b|c|d|e|f|g|h|i|j){100}").all(std::string(4'000'000, 'j')).size(), 40'000u);
 }
 
 TEST(RegexTests, LetterCaseAndEscaping) {

@@ -46,7 +46,7 @@ LFM3AudioManager::LFM3AudioManager(const LFM3AudioModels& models)
     : backend_(models.backend),
       includesSpeech_(models.includesSpeech),
       languageModel_(models.config, models.embedding, models.stages, models.head),
-      tokenizer_(models.tokenizerFile),
+      tokenizer_(models.tokenizer),
       encoder_(models.encoder),
       livePrompt_(tokenizer_.encode(livePrompt)) {}
 

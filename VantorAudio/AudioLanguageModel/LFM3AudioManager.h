@@ -2,7 +2,6 @@
 
 #include "VantorAudio/AudioLanguageModel/LFM3AudioCoreMLEncoder.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioModels.h"
-#include "VantorAudio/AudioLanguageModel/LFM3AudioTokenizer.h"
 
 #include <cstdint>
 #include <mutex>
@@ -33,7 +32,6 @@ struct LFM3AudioTranscription {
 /// Throws LFM3AudioError, MLModelError and CancellationError.
 class LFM3AudioManager {
 public:
-    /// Throws as the tokenizer does, too.
     explicit LFM3AudioManager(const LFM3AudioModels& models);
     /// Throws as LFM3AudioModels does.
     static LFM3AudioManager downloadAndLoad(const LFM3AudioOptions& options = {},

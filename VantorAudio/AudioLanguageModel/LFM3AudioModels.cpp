@@ -8,6 +8,8 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 namespace vantor {
 
 namespace files = platform::files;
@@ -84,8 +86,9 @@ LFM3AudioModels LFM3AudioModels::load(const Path& folder, const LFM3AudioOptions
     const std::vector<int>& shape = config.embedding.shape;
     if (shape.size() != 2) throw LFM3AudioError::invalidModel("embedding shape");
     const auto embedding = LFM3AudioEmbeddingTable::mapped(folder / names::embeddingFile, shape[0], shape[1]);
-    const Path tokenizer = folder / names::tokenizerFile;
-    if (!files::exists(tokenizer)) throw LFM3AudioError::modelNotFound(names::tokenizerFile);
+    const Path tokenizerFile = folder / names::tokenizerFile;
+    if (!files::exists(tokenizerFile)) throw LFM3AudioError::modelNotFound(names::tokenizerFile);
+    LFM3AudioTokenizer tokenizer(tokenizerFile);
 
     const LFM3AudioComputeUnits& units = options.computeUnits;
     const auto loadEncoder = [&](int rows, MLComputeUnits computeUnits) {
@@ -95,7 +98,7 @@ LFM3AudioModels LFM3AudioModels::load(const Path& folder, const LFM3AudioOptions
     LFM3AudioModels models{
         .config = config,
         .embedding = embedding,
-        .tokenizerFile = tokenizer,
+        .tokenizer = std::move(tokenizer),
         .stages = std::move(stages),
         .head = loadModel(withoutExtension(config.head.package), folder, "", units.languageModel),
         .encoder = {loadEncoder(12, units.liveEncoder), loadEncoder(96, units.offlineEncoder),

@@ -2,6 +2,7 @@
 
 #include "VantorAudio/AudioLanguageModel/LFM3AudioConfig.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioCoreMLBackbone.h"
+#include "VantorAudio/AudioLanguageModel/LFM3AudioTokenizer.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
 
 #include <map>
@@ -30,7 +31,7 @@ struct LFM3AudioModels {
     bool includesSpeech = false;
     LFM3AudioPackConfig config;
     LFM3AudioEmbeddingTable embedding;
-    platform::Path tokenizerFile;
+    LFM3AudioTokenizer tokenizer;
     LFM3AudioStageModels stages;
     platform::MLModel head;
     std::map<int, platform::MLModel> encoder; ///< by rows a call: 12 for live sound, 96 and 375
@@ -38,7 +39,8 @@ struct LFM3AudioModels {
     /// Fetches what is missing or damaged. Throws as ModelHub and `load` do.
     static LFM3AudioModels downloadAndLoad(const LFM3AudioOptions& options = {},
                                            const ProgressHandler& progressHandler = {});
-    /// From the repository's folder. Throws LFM3AudioError, MLModelError, JsonError and FileError.
+    /// From the repository's folder. Throws LFM3AudioError, MLModelError, JsonError, RegexError and
+    /// FileError.
     static LFM3AudioModels load(const platform::Path& folder, const LFM3AudioOptions& options = {});
     /// There is none on this system.
     static void clearCoreAICache() {}

@@ -135,6 +135,7 @@ void LocalVqeStream::runCall(const float* mic, const float* reference, std::vect
     } catch (const platform::CancellationError&) {
         throw;
     } catch (const platform::Error& error) {
+        platform::checkCancellation(); // then nobody asks for the reason
         throw LocalVqeError::modelProcessingFailed(error.what());
     }
     platform::checkCancellation();

@@ -191,8 +191,8 @@ std::string LocalVQE::variantKey(LocalVqeVariant variant, LocalVqeChunk chunk) {
 }
 Files LocalVQE::requiredModels(const Variant& key) {
     Files all;
-    for (const auto variant : {LocalVqeVariant::v13, LocalVqeVariant::v12})
-        for (const auto chunk : {LocalVqeChunk::realtime16ms, LocalVqeChunk::batch256ms}) {
+    for (const LocalVqeVariant variant : allVariants)
+        for (const LocalVqeChunk chunk : allChunks) {
             if (key == variantKey(variant, chunk)) return {modelFile(variant, chunk)};
             all.insert(modelFile(variant, chunk));
         }

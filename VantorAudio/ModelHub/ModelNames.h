@@ -241,6 +241,8 @@ Files coreAIRequiredModels(const Variant& variant = {}); ///< "recognition"
 
 /// Speech enhancement.
 namespace LocalVQE {
+inline constexpr std::array allVariants{LocalVqeVariant::v13, LocalVqeVariant::v12};
+inline constexpr std::array allChunks{LocalVqeChunk::realtime16ms, LocalVqeChunk::batch256ms};
 std::string rawValue(LocalVqeVariant variant); ///< "v1.3"
 std::string rawValue(LocalVqeChunk chunk);     ///< "16ms"
 std::optional<LocalVqeVariant> variant(const Variant& text);

@@ -140,7 +140,7 @@ protected:
         };
         return {.config = config,
                 .embedding = embedding(),
-                .tokenizerFile = tokenizer(),
+                .tokenizer = tokenizer(),
                 .stages = {{"0:d", decoder(1, isEndless)},
                            {"0:p13", [this] { return ++preparations, decoder(13, isEndless); }},
                            {"0:p16", decoder(16, isEndless)}},
@@ -149,7 +149,7 @@ protected:
     }
 
     /// Word 42 is " 42".
-    platform::Path tokenizer() const {
+    LFM3AudioTokenizer tokenizer() const {
         std::string words;
         for (int band = 0; band < 128; ++band)
             words += fmt::format(R"({}"Ġ{}": {})", band ? ", " : "", band, firstWord + band);
@@ -157,7 +157,7 @@ protected:
             folder / "tokenizer.json",
             R"({"model": {"vocab": {)" + words +
                 R"(}}, "added_tokens": [{"content": "<|im_end|>", "id": 9, "special": true}]})");
-        return folder / "tokenizer.json";
+        return LFM3AudioTokenizer(folder / "tokenizer.json");
     }
 
     /// Token 1042 is the row 1, 42, 0, ... The file is nearly all holes.

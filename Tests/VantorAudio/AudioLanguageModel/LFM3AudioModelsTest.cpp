@@ -154,6 +154,9 @@ TEST_F(LFM3AudioModelsTest, ACutOffFileIsFetchedAnew) {
               "Invalid LFM3-Audio model: embed_tokens.f16.bin is 5 bytes, expected 16384");
     EXPECT_EQ(LFM3AudioModels::downloadAndLoad().encoder.size(), 3u);
     EXPECT_EQ(transfers(), 1u);
+    files::write(folder / "assets/tokenizer.json", R"({"model": {)");
+    LFM3AudioModels::downloadAndLoad();
+    EXPECT_EQ(transfers(), 2u);
 }
 
 TEST_F(LFM3AudioModelsTest, FunctionsThatLoadLateShareThePackageThatIsInMemory) {

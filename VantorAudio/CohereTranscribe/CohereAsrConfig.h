@@ -16,8 +16,8 @@ namespace CohereAsrConfig {
 constexpr int sampleRate = 16000;
 constexpr float maxAudioSeconds = 35; ///< of one window
 constexpr float chunkOverlapSeconds = 5;
-constexpr std::int64_t maxSamples = 560'000;      ///< of one window
-constexpr std::int64_t chunkHopSamples = 480'000; ///< from one window to the next
+constexpr float chunkHopSeconds = maxAudioSeconds - chunkOverlapSeconds; ///< from one window to the next
+constexpr std::int64_t maxSamples = 560'000, chunkHopSamples = 480'000;  ///< the same in samples
 constexpr int vocabSize = 16384;
 constexpr std::int64_t numEncoderLayers = 48, encoderHiddenSize = 1280;
 constexpr std::int64_t numDecoderLayers = 8, decoderHiddenSize = 1024, numDecoderHeads = 8, headDim = 128;

@@ -33,7 +33,7 @@ CohereMelSpectrogram::CohereMelSpectrogram(const Config& config) : epsilon_(conf
 }
 
 CohereMelSpectrogram::Output CohereMelSpectrogram::compute(std::span<const float> audio) const {
-    const std::size_t valid = audio.size() / std::size_t(settings_.hopLength);
+    const auto valid = std::size_t(validFrameCount(std::ssize(audio)));
     Output output{platform::Matrix<float>(std::size_t(settings_.nMels), valid + 1), std::int64_t(valid)};
     if (valid == 0) return output;
     const auto flat = AudioMelSpectrogram(settings_).computeFlat(audio);

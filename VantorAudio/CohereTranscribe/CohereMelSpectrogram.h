@@ -3,6 +3,7 @@
 #include "Platform/Compute/Matrix.h"
 #include "VantorAudio/Foundation/AudioMelSpectrogram.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
@@ -31,6 +32,10 @@ public:
         std::int64_t validFrames = 0;
     };
     Output compute(std::span<const float> audio) const;
+    /// How many frames so many samples fill.
+    std::int64_t validFrameCount(std::int64_t samples) const {
+        return std::max<std::int64_t>(0, samples) / settings_.hopLength;
+    }
 
     /// Cuts the frames, or adds silent ones, to the number that the encoder takes.
     static Output padOrTruncate(Output output, std::int64_t fixedFrames);

@@ -32,6 +32,8 @@ public:
         DecoderVariant decoderVariant = DecoderVariant::v3;
         std::int64_t cacheLength = 0; ///< places in the decoder's memory: one a token, the prompt's included
         platform::MLMultiArrayDataType cacheDataType = platform::MLMultiArrayDataType::float16;
+        platform::MLComputeUnits encoderComputeUnits = platform::MLComputeUnits::cpuAndNeuralEngine;
+        platform::MLComputeUnits decoderComputeUnits = platform::MLComputeUnits::cpuAndNeuralEngine;
     };
     struct LoadOptions {
         DecoderVariant decoderVariant = DecoderVariant::v3;

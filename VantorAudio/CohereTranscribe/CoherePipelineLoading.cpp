@@ -103,10 +103,13 @@ CoherePipeline::LoadedModels CoherePipeline::loadModels(const Path& encoderDir, 
         logger.info(fmt::format("Loading {} from {} ({})", what, file.string(), describe(units)));
         return platform::MLModel(file, {units});
     };
-    LoadedModels models{open("encoder", encoderFile, options.encoderComputeUnits.value_or(shared)),
-                        open("decoder", decoderFile, options.decoderComputeUnits.value_or(shared)),
-                        {},
-                        options.decoderVariant};
+    const MLComputeUnits encoderUnits = options.encoderComputeUnits.value_or(shared),
+                         decoderUnits = options.decoderComputeUnits.value_or(shared);
+    LoadedModels models{.encoder = open("encoder", encoderFile, encoderUnits),
+                        .decoder = open("decoder", decoderFile, decoderUnits),
+                        .decoderVariant = options.decoderVariant,
+                        .encoderComputeUnits = encoderUnits,
+                        .decoderComputeUnits = decoderUnits};
     models.cacheLength = probeCacheLength(models.decoder, options.decoderVariant, decoderFile);
     models.cacheDataType = arrayInput(models.decoder, keyCache)->dataType;
     logger.info(fmt::format("Decoder {}: {}-slot KV cache", variant, models.cacheLength));

@@ -52,6 +52,8 @@ struct VadStreamEvent {
     std::int64_t sampleIndex = 0; ///< in the stream
     std::optional<double> time;   ///< seconds, if asked for
 
+    bool isStart() const { return kind == Kind::speechStart; }
+    bool isEnd() const { return kind == Kind::speechEnd; }
     bool operator==(const VadStreamEvent&) const = default;
 };
 

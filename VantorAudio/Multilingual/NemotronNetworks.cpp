@@ -42,6 +42,13 @@ const char* stem(NemotronNetwork network) {
     return "joint_noencproj_batched";
 }
 
+std::optional<std::int64_t> secondSize(const std::map<std::string, platform::MLFeatureDescription>& features,
+                                       const std::string& name) {
+    const auto* const array = platform::arrayConstraint(features, name);
+    return array && array->shape.size() >= 2 && array->shape[1] >= 1 ? std::optional(array->shape[1])
+                                                                     : std::nullopt;
+}
+
 } // namespace
 
 std::string compiledName(NemotronNetwork network) { return std::string(stem(network)) + ".mlmodelc"; }
@@ -118,10 +125,7 @@ std::optional<platform::MLPredictionOptions> makePredictionOptions(const platfor
 std::optional<std::int64_t> batchLength(const NemotronNetworks& networks) {
     const auto joint = networks.find(NemotronNetwork::jointNoEncProjBatched);
     if (joint == networks.end()) return std::nullopt;
-    const auto* const frames =
-        platform::arrayConstraint(joint->second.modelDescription().inputDescriptionsByName, "encoder_proj");
-    return frames && frames->shape.size() >= 2 && frames->shape[1] >= 1 ? std::optional(frames->shape[1])
-                                                                        : std::nullopt;
+    return secondSize(joint->second.modelDescription().inputDescriptionsByName, "encoder_proj");
 }
 
 bool encoderIsStateful(const NemotronNetworks& networks) {
@@ -133,13 +137,18 @@ void requireFitting(const NemotronNetworks& networks, const NemotronMultilingual
     using Shape = platform::MLMultiArray::Shape;
     using enum NemotronNetwork;
     const Shape frame{1, config.encoderDim, 1}, memory{config.decoderLayers, 1, config.decoderHidden};
+    // What the prediction network gives may be wider than its memory.
+    Shape past{1, config.decoderHidden, 1};
+    if (const auto found = networks.find(decoder); found != networks.end())
+        past[1] = secondSize(found->second.modelDescription().outputDescriptionsByName, "decoder_out")
+                      .value_or(past[1]);
     const std::multimap<NemotronNetwork, std::pair<const char*, Shape>> inputs{
         {encoder, {"mel", {1, config.melFeatures, config.totalMelFrames}}},
         {encoder, {"prompt_id", {1}}},
         {decoder, {"token", {1, 1}}},
         {decoder, {"h_in", memory}},
         {joint, {"encoder", frame}},
-        {joint, {"decoder", {1, config.decoderHidden, 1}}},
+        {joint, {"decoder", past}},
         {decoderJointArgmax, {"token", {1, 1}}},
         {decoderJointArgmax, {"h_in", memory}},
         {decoderJointArgmax, {"encoder", frame}},
@@ -148,7 +157,7 @@ void requireFitting(const NemotronNetworks& networks, const NemotronMultilingual
         {decoderJoint, {"token", {1, 1}}},
         {decoderJoint, {"h_in", memory}},
         {decoderJoint, {"encoder", frame}},
-        {jointNoEncProjBatched, {"decoder", {1, config.decoderHidden, 1}}}};
+        {jointNoEncProjBatched, {"decoder", past}}};
     for (const auto& [network, input] : inputs)
         if (const auto found = networks.find(network); found != networks.end())
             requireInput(found->second, compiledName(network), input.first, input.second);

@@ -61,7 +61,7 @@ public:
     /// doesn't. Throws AsrModelsError for networks that don't fit, ASRError, platform::MLModelError,
     /// platform::FileError and platform::JsonError; then all stays as it was.
     void loadModels(const platform::Path& folder);
-    /// Uses networks that other streams use too.
+    /// Uses networks that other streams use too. Throws ASRError `notInitialized` for an empty set.
     void loadFromShared(const SharedNemotronMultilingualModels& models);
     /// A reset, and lets go of the models. Loads that are running end with CancellationError.
     void cleanup();

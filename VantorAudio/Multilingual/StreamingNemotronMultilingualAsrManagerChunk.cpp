@@ -7,6 +7,7 @@
 #include "VantorAudio/Recognition/ASRError.h"
 #include "VantorAudio/Recognition/NemotronMelCache.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <utility>
@@ -57,7 +58,7 @@ void Manager::processChunk(std::span<const float> chunk, std::span<const float> 
     ++chunkCount_;
     if (tuning_.vadRmsThreshold > 0) {
         stream_.quietChunks = isQuiet(chunk) ? stream_.quietChunks + 1 : 0;
-        if (stream_.quietChunks >= tuning_.vadHangoverChunks) {
+        if (stream_.quietChunks >= std::max<std::int64_t>(tuning_.vadHangoverChunks, 1)) {
             ++vadSkipCount_;
             stream_.frameBase += std::ssize(chunk) / ASRConstants::samplesPerEncoderFrame;
             return;

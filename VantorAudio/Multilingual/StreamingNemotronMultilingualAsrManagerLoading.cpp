@@ -63,6 +63,7 @@ void Manager::loadModels(const platform::Path& folder) {
 }
 
 void Manager::loadFromShared(const SharedNemotronMultilingualModels& shared) {
+    if (!shared.tokenizer || !shared.networks.contains(encoder)) throw ASRError::notInitialized();
     shared.config.requireUsable();
     const platform::RunningOperations::Scope scope(loading_);
     const platform::OperationGate::Turn loadingTurn(

@@ -296,6 +296,7 @@ TEST(MultilingualRecognizer, TheTextGoesOnWithAnotherSet) {
     auto models = script.models({decoderJoint});
     manager.loadFromShared(models);
     EXPECT_EQ(manager.getPartialTranscript(), "w1");
+    EXPECT_THROW(manager.loadFromShared({}), ASRError);
     manager.process(sound(chunkLength - 100)); // what waited is still there
     EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 0), std::pair(1, 14)));
 
@@ -446,6 +447,11 @@ TEST(MultilingualRecognizer, QuietChunksAreSkippedFromTheSecondOn) {
     EXPECT_EQ(manager.vadSkipCount(), 2);
     EXPECT_EQ(manager.chunkCount(), 5);
     EXPECT_THAT(frames(manager.getTokenTimings()), ElementsAre(std::pair(1, 4 * 14)));
+
+    Manager eager({}, {.vadRmsThreshold = 0.01f, .vadHangoverChunks = 0});
+    eager.loadFromShared(script.models({decoderJoint}));
+    eager.process(sound());
+    EXPECT_EQ(eager.vadSkipCount(), 0) << "it was loud";
 }
 
 TEST(MultilingualRecognizer, ACancelledCallKeepsItsSound) {
@@ -543,7 +549,8 @@ public:
         for (const NemotronNetwork network : networks) {
             if (network == decoder) {
                 write(network, predictionInputs,
-                      prediction + "tensor<fp32, [1, 1, 1]> decoder_out = identity(x = d);",
+                      prediction + "tensor<fp32, [1, 2, 1]> decoder_out = tile(reps = tensor<int32, "
+                                   "[3]>([1, 2, 1]), x = d);",
                       "decoder_out, h_out, c_out");
                 continue;
             }
@@ -555,7 +562,10 @@ public:
             std::string body = isProjected ? "tensor<fp32, [1, N, 1]> e = reduce_max(axes = tensor<int32, "
                                              "[1]>([2]), keep_dims = bool(true), x = encoder_proj);"
                                            : "tensor<fp32, [1, N, 1]> e = identity(x = encoder);";
-            body += (isFused ? prediction : "tensor<fp32, [1, 1, 1]> d = identity(x = decoder);") + scores;
+            body += (isFused ? prediction
+                             : "tensor<fp32, [1, 1, 1]> d = reduce_max(axes = tensor<int32, [1]>([1]), "
+                               "keep_dims = bool(true), x = decoder);") +
+                    scores;
             std::string outputs = isFused ? "logits, h_out, c_out" : "logits";
             if (network == decoderJointArgmax) {
                 body += "tensor<int32, [1, 1, 1]> token_id = reduce_argmax(axis = int32(3), keep_dims = "
@@ -566,7 +576,7 @@ public:
                 return platform::text::replacing(text, "N", length);
             };
             write(network,
-                  ofLength(frames) + ", " + (isFused ? predictionInputs : "tensor<fp32, [1, 1, 1]> decoder"),
+                  ofLength(frames) + ", " + (isFused ? predictionInputs : "tensor<fp32, [1, 2, 1]> decoder"),
                   ofLength(body), outputs);
         }
     }

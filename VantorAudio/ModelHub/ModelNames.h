@@ -15,6 +15,8 @@ namespace vantor {
 enum class ParakeetEncoderPrecision { int8, int8V2, int4 };
 enum class ChatterboxNanoOutputCapacity { standard, extended };
 enum class UnifiedEncoderPrecision { int8, fp16 };
+inline constexpr std::array allUnifiedEncoderPrecisions{UnifiedEncoderPrecision::int8,
+                                                        UnifiedEncoderPrecision::fp16};
 enum class CanaryPrecision { int4, fp16, int8 };
 enum class ParaformerPrecision { fp16, int8 };
 enum class SenseVoiceEncoderPrecision { fp16, int8, fp32 };

@@ -29,6 +29,10 @@ struct UnifiedModelFamily {
     std::string displayName() const;
     Repo repo() const { return language ? Repo::nemotronUnified : Repo::parakeetUnified; }
     int blankIdx() const { return language ? 4095 : 1024; }
+    /// What tells the encoder the language.
+    std::optional<int> promptId() const {
+        return language ? std::optional(language->promptId) : std::nullopt;
+    }
 
     std::string decoderFile() const;
     std::string jointDecisionFile() const;

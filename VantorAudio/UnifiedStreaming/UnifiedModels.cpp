@@ -137,7 +137,7 @@ UnifiedEngine::UnifiedEngine(UnifiedModels models, const UnifiedConfig& config, 
     : models_(std::move(models)),
       decoder_(models_.decoder, decoderSettings(config)),
       melExtractor_(config.melFeatures, windowSamples) {
-    if (config.family.language) promptId_ = MLMultiArray::ofInts({1}, {config.family.language->promptId});
+    if (const auto prompt = config.family.promptId()) promptId_ = MLMultiArray::ofInts({1}, {*prompt});
 }
 
 UnifiedEngine::Encoded UnifiedEngine::encode(std::span<const float> sound) {

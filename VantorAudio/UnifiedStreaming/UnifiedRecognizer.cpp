@@ -57,6 +57,11 @@ void UnifiedRecognizer::configureVocabularyBoosting(VocabularyBoosting boosting)
     boostingChanged();
 }
 
+VocabularyBoosting UnifiedRecognizer::vocabularyBoosting() {
+    const platform::OperationGate::UninterruptedTurn turn(gate_);
+    return boosting_;
+}
+
 void UnifiedRecognizer::requireLoaded() const {
     if (!engine_) throw ASRError::notInitialized();
 }

@@ -31,6 +31,7 @@ public:
                                      const VocabularyBoostingSession::Thresholds& thresholds = {});
     /// The same by any other means; an empty function ends it.
     void configureVocabularyBoosting(VocabularyBoosting boosting);
+    VocabularyBoosting vocabularyBoosting();
 
 protected:
     /// `isOffline`: with the encoder for whole recordings.

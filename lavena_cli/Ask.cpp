@@ -97,13 +97,16 @@ void ask(Session& session) {
                                                meeting.title, segments.size(), program.file.string()));
 
     const Stopwatch stopwatch;
-    bool isStreamed = false;
+    std::string streamed;
     const std::string answer = CLIChat::answer(program.engine, program.file, session.askModel,
                                                LavenaPrompt::systemPL, messages, [&](std::string_view piece) {
-                                                   isStreamed = true;
+                                                   streamed += piece;
                                                    platform::streams::writeOutput(withoutCommands(piece));
                                                });
-    platform::streams::writeOutput((isStreamed ? "" : withoutCommands(answer)) + "\n");
+    // After a lost connection the program may have begun anew.
+    if (!streamed.ends_with(answer))
+        platform::streams::writeOutput((streamed.empty() ? "" : "\n\n") + withoutCommands(answer));
+    platform::streams::writeOutput("\n");
     platform::streams::writeErrors(fmt::format("czas odpowiedzi: {:.1f} s\n", stopwatch.seconds()));
 }
 

@@ -129,7 +129,10 @@ std::string AppModel::claudeCodeCommand() const {
     return "claude mcp add --scope user lavena -- " + jobs_->serverCommand();
 }
 std::string AppModel::codexCommand() const { return "codex mcp add lavena -- " + jobs_->serverCommand(); }
-std::string AppModel::geminiCommand() const { return "gemini mcp add lavena " + jobs_->serverCommand(); }
+/// Without a scope it would be known in one folder alone, and in the home folder it is refused.
+std::string AppModel::geminiCommand() const {
+    return "gemini mcp add --scope user lavena " + jobs_->serverCommand();
+}
 
 std::string AppModel::mcpJSONConfig() const {
     const AppServices& services = jobs_->services;

@@ -7,6 +7,9 @@
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 
+#include <algorithm>
+#include <cstring>
+
 namespace lavena::CLILocator {
 
 const std::string& shellPath() {
@@ -34,6 +37,23 @@ std::string readShellPath() {
     }
 }
 
+namespace {
+
+/// Where nvm has put programs, those of the newest Node first.
+std::vector<platform::Path> foldersOfNode() {
+    std::vector<platform::Path> folders;
+    std::error_code ignored; // most users have none
+    for (const auto& version :
+         std::filesystem::directory_iterator(platform::folders::home() / ".nvm/versions/node", ignored))
+        folders.push_back(version.path() / "bin");
+    std::sort(folders.begin(), folders.end(), [](const platform::Path& a, const platform::Path& b) {
+        return strverscmp(a.c_str(), b.c_str()) > 0;
+    });
+    return folders;
+}
+
+} // namespace
+
 std::optional<platform::Path> find(std::string_view name, std::string_view path) {
     std::vector<platform::Path> folders;
     const auto add = [&folders](std::string_view list) {
@@ -45,8 +65,9 @@ std::optional<platform::Path> find(std::string_view name, std::string_view path)
         folders.push_back(platform::folders::home() / folder);
     folders.insert(folders.end(), {"/opt/homebrew/bin", "/usr/local/bin"});
     // Node's version managers add their folder only where a shell is talked to, so to whoever starts us
-    // there.
+    // there, but to no desktop.
     add(platform::environment::get("PATH").value_or(""));
+    for (const platform::Path& folder : foldersOfNode()) folders.push_back(folder);
 
     for (const platform::Path& folder : folders)
         if (auto program = folder / name; platform::files::isExecutable(program)) return program;

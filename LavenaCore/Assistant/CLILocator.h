@@ -16,7 +16,7 @@ const std::string& shellPath();
 std::string readShellPath();
 
 /// The first executable file of that name along `path`, then in the folders where such programs install
-/// themselves, then along this process's own PATH.
+/// themselves, then along this process's own PATH, then in nvm's.
 std::optional<platform::Path> find(std::string_view name, std::string_view path);
 
 } // namespace lavena::CLILocator

@@ -47,6 +47,12 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
     if (type == "stream_event") {
         const JSONValue* inner = event.find("event");
         const std::string* innerType = inner ? inner->findText("type") : nullptr;
+        if (innerType && *innerType == "message_start") {
+            if (unfinished_) text_.resize(*unfinished_);
+            unfinished_ = text_.size();
+        } else if (innerType && *innerType == "message_delta") {
+            unfinished_.reset(); // it says why the message ends
+        }
         if (!innerType || *innerType != "content_block_delta") return {};
         const std::string* piece = typedText(inner->find("delta"), "text_delta", "text");
         if (!piece) return {};
@@ -56,9 +62,14 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
     }
     if (type != "result") return {};
     const std::string* result = event.findText("result");
+    const std::string* subtype = event.findText("subtype");
     if (const JSONValue* failed = event.find("is_error"); failed && failed->boolValue() == true) {
-        const std::string* message = result ? result : event.findText("subtype");
+        const std::string* message = result ? result : subtype;
         return error(message ? *message : "error");
+    }
+    if (unfinished_) {
+        if (!result) return error(subtype ? *subtype : "error");
+        return answer(text_.substr(0, *unfinished_) + *result);
     }
     return result && !sawDelta_ ? answer(*result) : CLIEvent();
 }

@@ -2,6 +2,7 @@
 
 #include "LavenaCore/Assistant/ChatEngine.h"
 
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -55,6 +56,9 @@ private:
     std::string text_;
     std::optional<std::string> errorMessage_;
     bool sawDelta_ = false;
+    /// Where the message begins that Claude Code is still streaming. When the connection is lost in it, the
+    /// whole message comes anew, in pieces or with the result.
+    std::optional<std::size_t> unfinished_;
     std::string raw_; ///< Gemini's output, which is one document
 };
 

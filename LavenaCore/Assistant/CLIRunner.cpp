@@ -4,6 +4,7 @@
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/LineSplitter.h"
 #include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Digest.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
@@ -30,10 +31,12 @@ struct WorkFolder {
     ~WorkFolder() {
         std::error_code ignored; // what can't be removed now, the system clears later
         std::filesystem::remove_all(path, ignored);
-        // Gemini CLI can't be told to keep no conversations. They lie under this folder's name.
-        const std::string name = platform::text::lowercased(path.filename().native());
-        for (const char* kept : {".gemini/tmp", ".gemini/history"})
-            std::filesystem::remove_all(platform::folders::home() / kept / name, ignored);
+        // Gemini CLI can't be told to keep no conversations. They lie under this folder's name, those of its
+        // early versions under a digest.
+        for (const std::string& name : {platform::text::lowercased(path.filename().native()),
+                                        platform::Digest::hex(platform::Digest::Kind::sha256, path.native())})
+            for (const char* kept : {".gemini/tmp", ".gemini/history"})
+                std::filesystem::remove_all(platform::folders::home() / kept / name, ignored);
     }
 };
 
@@ -42,8 +45,11 @@ struct WorkFolder {
 void run(const platform::Path& executable, const std::vector<std::string>& arguments, std::string_view input,
          const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine) {
     auto environment = platform::environment::all();
-    // The program may need what lies where it was found itself, see CLILocator::find().
-    environment["PATH"] = path ? *path : CLILocator::shellPath() + ":" + environment["PATH"];
+    // The program may need what lies where it was found itself, see CLILocator::find(): beside one of Node's
+    // lies the Node that it was installed for, which the system's may be too old for.
+    environment["PATH"] =
+        path ? *path
+             : executable.parent_path().native() + ":" + CLILocator::shellPath() + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
     platform::checkCancellation();
     const WorkFolder folder;

@@ -313,7 +313,7 @@ TEST_F(SetupViewTests, CopiedCommandsRegisterAServerThatAnswers) {
     const std::vector<std::string> expected[] = {
         {"claude", "mcp", "add", "--scope", "user", "lavena", "--"},
         {"codex", "mcp", "add", "lavena", "--"},
-        {"gemini", "mcp", "add", "lavena"},
+        {"gemini", "mcp", "add", "--scope", "user", "lavena"},
     };
     QAbstractButton* last = nullptr;
     for (const auto& beginning : expected) {

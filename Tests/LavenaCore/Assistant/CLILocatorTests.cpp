@@ -48,6 +48,9 @@ TEST(CLILocatorTests, FindsTheFirstProgramThatCanRun) {
     platform::files::createFolder(folder / "b");
     platform::files::write(folder / "b/lavena-tool", "no right to run it");
     EXPECT_EQ(CLILocator::find("lavena-tool", path), std::nullopt);
+    test::program(folder / "home/.nvm/versions/node/v9.1.0/bin/lavena-tool", "");
+    const auto ofNode = test::program(folder / "home/.nvm/versions/node/v22.0.0/bin/lavena-tool", "");
+    EXPECT_EQ(CLILocator::find("lavena-tool", path), ofNode);
     const auto atHome = test::program(folder / "home/.bun/bin/lavena-tool", "");
     EXPECT_EQ(CLILocator::find("lavena-tool", path), atHome);
     EXPECT_EQ(CLILocator::find("lavena-tool", ""), atHome);

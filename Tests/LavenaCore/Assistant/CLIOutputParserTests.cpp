@@ -36,6 +36,20 @@ TEST(CLIOutputParserTests, ReadsClaudeCode) {
     EXPECT_EQ(read(claude, {R"({"type":"result","is_error":true,"subtype":"s"})"}), "!s - text: error:s");
 }
 
+TEST(CLIOutputParserTests, AfterALostConnectionClaudeCodesAnswerIsWhole) {
+    const auto claude = ChatEngine::claudeCode;
+    const char* const start = R"({"type":"stream_event","event":{"type":"message_start"}})";
+    const char* const end = R"({"type":"stream_event","event":{"type":"message_delta"}})";
+    const char* const half = DELTA("content_block_delta", "a");
+    const char* const whole = DELTA("content_block_delta", "ab");
+    const char* const result = R"({"type":"result","result":"ab"})";
+    EXPECT_EQ(read(claude, {start, half, start, whole, end, result}), "- +a - +ab - - - text:ab error:none");
+    EXPECT_EQ(read(claude, {start, half, result}), "- +a =ab - text:ab error:none");
+    EXPECT_EQ(read(claude, {start, half, R"({"type":"result","subtype":"s"})"}), "- +a !s - text:a error:s");
+    EXPECT_EQ(read(claude, {start, half, end, start, whole, end, result}),
+              "- +a - - +ab - - - text:aab error:none");
+}
+
 TEST(CLIOutputParserTests, ReadsCodex) {
     EXPECT_EQ(
         read(ChatEngine::codex, {R"({"type":"item.completed","item":{"type":"agent_message","text":"a"}})",

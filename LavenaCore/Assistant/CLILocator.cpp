@@ -39,14 +39,15 @@ std::string readShellPath() {
 
 namespace {
 
-/// Where nvm has put programs, those of the newest Node first.
+/// Those that nvm has installed, the newest first.
 std::vector<platform::Path> foldersOfNode() {
     std::vector<platform::Path> folders;
-    std::error_code ignored; // most users have none
-    for (const auto& version :
-         std::filesystem::directory_iterator(platform::folders::home() / ".nvm/versions/node", ignored))
-        folders.push_back(version.path() / "bin");
-    std::sort(folders.begin(), folders.end(), [](const platform::Path& a, const platform::Path& b) {
+    try {
+        folders = platform::files::list(platform::folders::home() / ".nvm/versions/node");
+    } catch (const platform::FileError&) {
+        // Most users have none.
+    }
+    std::ranges::sort(folders, [](const platform::Path& a, const platform::Path& b) {
         return strverscmp(a.c_str(), b.c_str()) > 0;
     });
     return folders;
@@ -67,7 +68,7 @@ std::optional<platform::Path> find(std::string_view name, std::string_view path)
     // Node's version managers add their folder only where a shell is talked to, so to whoever starts us
     // there, but to no desktop.
     add(platform::environment::get("PATH").value_or(""));
-    for (const platform::Path& folder : foldersOfNode()) folders.push_back(folder);
+    for (const platform::Path& node : foldersOfNode()) folders.push_back(node / "bin");
 
     for (const platform::Path& folder : folders)
         if (auto program = folder / name; platform::files::isExecutable(program)) return program;

@@ -40,16 +40,20 @@ struct WorkFolder {
     }
 };
 
+/// The login shell's PATH. A program that was found elsewhere, see CLILocator::find(), may need what lies
+/// beside it: the Node that it was installed for, where the system's is too old.
+std::string pathFor(const platform::Path& executable) {
+    const std::string folder = executable.parent_path(), path = CLILocator::shellPath();
+    const bool isOnPath = (":" + path + ":").find(":" + folder + ":") != path.npos;
+    return isOnPath ? path : folder + ":" + path;
+}
+
 } // namespace
 
 void run(const platform::Path& executable, const std::vector<std::string>& arguments, std::string_view input,
          const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine) {
     auto environment = platform::environment::all();
-    // The program may need what lies where it was found itself, see CLILocator::find(): beside one of Node's
-    // lies the Node that it was installed for, which the system's may be too old for.
-    environment["PATH"] =
-        path ? *path
-             : executable.parent_path().native() + ":" + CLILocator::shellPath() + ":" + environment["PATH"];
+    environment["PATH"] = path ? *path : pathFor(executable) + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
     platform::checkCancellation();
     const WorkFolder folder;

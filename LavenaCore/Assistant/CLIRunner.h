@@ -12,7 +12,7 @@ namespace lavena::CLIRunner {
 
 /// Runs a program to its end in an empty folder of its own, writes `input` to it and hands on each line of
 /// its output, without the line feed, as it arrives, on the caller's thread. Without `path` the program gets
-/// its own folder and CLILocator::shellPath().
+/// CLILocator::shellPath(), behind its own folder if that isn't there.
 ///
 /// Throws CLIRunError, `failed`, for any exit status but 0; platform::LaunchError and platform::FileError
 /// when it can't start. A cancelled task asks the program to end, waits until it has, and gets

@@ -208,8 +208,11 @@ void TranscriptStore::deleteMeeting(std::int64_t id) {
     const auto held = lockForWriting();
     Statement(*database_, "DELETE FROM meetings WHERE id = ?", {id}).run();
     try {
-        // The journal would keep the words for as long as any program has the file open.
-        Statement(*database_, "PRAGMA wal_checkpoint(TRUNCATE)").run();
+        // The journal would keep the words for as long as any program has the file open. Who reads in it is
+        // waited for as a writer would be; that it was in vain is a row, not an error.
+        Statement emptied(*database_, "PRAGMA wal_checkpoint(TRUNCATE)");
+        if (emptied.step() && emptied.integer(0) != 0)
+            throw StoreError(StoreError::Case::sqlite, "database is locked");
     } catch (const StoreError& error) {
         logFailure("The journal still has a deleted meeting", error);
     }

@@ -21,7 +21,9 @@ namespace platform {
 /// A program calls this first: a closed pipe becomes an error of the write, not the end of the process.
 void ignoreBrokenPipes();
 
-/// What this process has in memory then stays out of the file that the system may keep of a crash.
+/// What this process has in memory then stays out of the file that the system may keep of a crash, the stack
+/// included: only a debugger that is there at the time shows where it was. Programs started from here inherit
+/// it.
 void keepMemoryOutOfCrashFiles();
 
 } // namespace platform

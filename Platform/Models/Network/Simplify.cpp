@@ -41,10 +41,8 @@ std::shared_ptr<const Constant> sameNumbers(const Operation& operation, const Fu
     for (const auto& argument : operation.arguments) {
         if (argument.name != "x" || argument.values.size() != 1) continue;
         const auto& constant = function.values[argument.values[0]].constant;
-        const ValueType& to = function.values[operation.results[0]].type;
-        if (kindOf(constant->element) == Kind::real && kindOf(to.element) == Kind::real &&
-            constant->shape == to.shape)
-            return constant;
+        const ElementType to = function.values[operation.results[0]].type.element;
+        if (kindOf(constant->element) == Kind::real && kindOf(to) == Kind::real) return constant;
     }
     return nullptr;
 }
@@ -192,8 +190,10 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         for (const ValueIndex result : operation.results) dropUnread(result);
         return true;
     });
+    // What lies behind a cast may have another shape than the program says: its readers judge that.
     for (std::size_t i = 0; i < function.values.size(); ++i)
-        if (auto& constant = function.values[i].constant; constant && constant->data && weights.contain(i))
+        if (auto& [name, type, constant] = function.values[i];
+            constant && constant->data && weights.contain(i) && constant->shape == type.shape)
             constant = inEightBits(weights, i, constant, unpacked);
 
     weights.adapt(function);

@@ -199,6 +199,14 @@ const Network networks[] = {
      [](FolderWriter& writer) {
          return writer.add({1, columns, 200}, "matmul(x = x, y = " + writer.weight({channels, 200}, 1) + ")");
      }},
+    {"PackedMatrixOnTheRight",
+     {1, columns, channels},
+     {1, columns, 200},
+     [](FolderWriter& writer) {
+         const auto packed = writer.sparseConstant({channels, 200}, fewWeights(false));
+         const auto whole = writer.add({channels, 200}, "cast(dtype = string(\"fp32\"), x = " + packed + ")");
+         return writer.add({1, columns, 200}, "matmul(x = x, y = " + whole + ")");
+     }},
     {"TurnedMatrixOnTheRight",
      {1, columns, channels},
      {1, columns, 200},

@@ -28,10 +28,8 @@ std::string readShellPath() {
         // A program that the profile started may keep the pipe when the shell itself has long answered.
         const bool hung = result.timedOut && result.exit.signal != 0;
         if (hung || result.output.empty() || !platform::utf8::isValid(result.output)) return usual;
-        // Profiles that say something to their user do it before the answer.
-        const std::string_view all = result.output;
-        const auto greeting = all.substr(0, all.size() - 1).rfind('\n');
-        return result.output.substr(greeting + 1) + ":" + usual;
+        // A profile may say something to its user, mostly before the answer, which begins with a folder.
+        return result.output.substr(result.output.rfind("\n/") + 1) + ":" + usual;
     } catch (const platform::LaunchError&) {
         return usual;
     }

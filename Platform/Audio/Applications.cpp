@@ -82,13 +82,21 @@ std::vector<Path> entriesOf(const std::vector<Path>& folders) {
 
 std::vector<Path> entries() { return entriesOf(entryFolders()); }
 
+/// Helpers of the desktop and tools for a terminal are no applications to a user.
+std::optional<Application> applicationOfEntry(const Path& file, const std::string& entry) {
+    if (valueOf("NoDisplay", entry) == "true" || valueOf("Terminal", entry) == "true") return std::nullopt;
+    return Application{file.stem(), valueOf("Name", entry)};
+}
+
 /// An AppImage is mounted while it runs, with its desktop entry at the top: /tmp/.mount_name/...
-std::optional<Application> applicationOfImage(const std::string& executable) {
+std::optional<Application> applicationOfImage(const std::string& executable, const KnownApplications& known) {
     const auto mount = executable.find("/.mount_");
     if (mount == std::string::npos) return std::nullopt;
-    const auto entries = entriesOf({executable.substr(0, executable.find('/', mount + 1))});
-    if (entries.empty()) return std::nullopt;
-    return Application{entries[0].stem(), valueOf("Name", contentOf(entries[0]))};
+    for (const auto& file : entriesOf({executable.substr(0, executable.find('/', mount + 1))})) {
+        if (auto application = known(file.stem())) return application;
+        if (auto application = applicationOfEntry(file, contentOf(file))) return application;
+    }
+    return std::nullopt;
 }
 
 /// By the name of an executable or of a package, which is its desktop entry's as well.
@@ -100,9 +108,7 @@ std::optional<Application> applicationNamed(const std::string& name,
     for (const auto& file : entries()) {
         const auto entry = contentOf(file);
         if (file.stem() != name && !starts(entry, name, arguments)) continue;
-        // Helpers of the desktop and tools for a terminal are no applications to a user.
-        if (valueOf("NoDisplay", entry) == "true" || valueOf("Terminal", entry) == "true") continue;
-        return Application{file.stem(), valueOf("Name", entry)};
+        if (auto application = applicationOfEntry(file, entry)) return application;
     }
     return std::nullopt;
 }
@@ -117,7 +123,9 @@ std::optional<Application> applicationOfExecutable(const Path& path,
         if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, known)) return application;
     }
     if (auto application = applicationNamed(path.filename(), arguments, known)) return application;
-    return applicationOfImage(path);
+    // A process that hides its file still tells how it was started.
+    const bool isHidden = !path.has_parent_path() && !arguments.empty();
+    return applicationOfImage(isHidden ? arguments[0] : path.string(), known);
 }
 
 std::set<std::string> installedApplications(const KnownApplications& known) {

@@ -40,18 +40,6 @@ TEST(AudioActivityMonitorTests, NamesTheApplicationsOfProcesses) {
     EXPECT_THAT(AudioActivityMonitor::snapshot(), expected) << "as remembered";
 }
 
-TEST(AudioActivityMonitorTests, NamesAProgramThatCameAsOneFile) {
-    test::PrivateSoundServer server;
-    const auto microphone = server.plugInMicrophone();
-    const auto talk = server.record(".mount_TalkA1b2C3/example-talk");
-    const auto executable = std::filesystem::read_symlink("/proc/" + std::to_string(talk->pid()) + "/exe");
-    platform::files::write(executable.parent_path() / "org.example.Talk.desktop",
-                           "[Desktop Entry]\nName=Talk\nExec=AppRun --no-sandbox %U\n");
-    EXPECT_THAT(AudioActivityMonitor::snapshot(),
-                UnorderedElementsAre(AudioClientActivity{"example-talk", "org.example.Talk", "Talk",
-                                                         talk->pid(), true, false}));
-}
-
 TEST(AudioActivityMonitorTests, ACallIsNoticedFromTheFirstRingToTheEnd) {
     test::PrivateSoundServer server;
     const auto microphone = server.plugInMicrophone();

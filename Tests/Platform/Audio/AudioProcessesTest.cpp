@@ -68,6 +68,21 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
         EXPECT_EQ(applicationOfExecutable(zoom), (Application{"us.zoom.xos", "Zoom"}));
     EXPECT_EQ(platform::applicationOfProcess(0, known), std::nullopt);
 
+    const auto programInImage = [&](const std::string& name, const std::string& content) {
+        const platform::Path image = data / (".mount_" + name);
+        platform::files::createFolder(image);
+        platform::files::write(image / (name + ".desktop"), "[Desktop Entry]\nExec=AppRun %U\n" + content);
+        return (image / "usr/bin/one-file").string();
+    };
+    const auto meter = programInImage("meter", "Name=Meter\nTerminal=true\n"),
+               meetings = programInImage("zoom-client", "Name=Meetings\n"),
+               talk = programInImage("org.example.OneFile", "Name=One File\n");
+    EXPECT_EQ(applicationOfExecutable(meter.c_str()), std::nullopt);
+    EXPECT_EQ(applicationOfExecutable(meetings.c_str()), (Application{"us.zoom.xos", "Zoom"}));
+    const Application oneFile{"org.example.OneFile", "One File"};
+    EXPECT_EQ(applicationOfExecutable(talk.c_str()), oneFile);
+    EXPECT_EQ(applicationOfExecutable("one-file", {talk + " --type=utility"}), oneFile) << "in a sandbox";
+
     for (const auto& [name, content] : {std::pair{"zoom-client.desktop", "Name=Zoom\n"},
                                         {"meetings.desktop", "Name=Meetings\nExec=/usr/bin/zoom %u\n"}}) {
         EXPECT_THAT(platform::installedApplications(known), testing::IsEmpty());

@@ -101,18 +101,10 @@ void ModelManager::ensureModelsLoaded() {
     {
         std::lock_guard lock(inflightMutex_);
         // Nobody's child: one caller's cancellation must not take the models from the others. All of them
-        // wait, so the manager outlives it.
-        if (!inflightLoad_)
+        // wait, so the manager outlives it. Who tries again after a failure gets a run of his own.
+        if (!inflightLoad_ || inflightLoad_.isFinished())
             inflightLoad_ = platform::Task<>(
                 [this] {
-                    // Gone before anybody hears of the end: who then tries again gets a run of his own.
-                    struct End {
-                        ModelManager& of;
-                        ~End() {
-                            std::lock_guard lock(of.inflightMutex_);
-                            of.inflightLoad_ = {};
-                        }
-                    } end{*this};
                     if (isLoaded()) return;
                     downloadModels();
                     loadModels();

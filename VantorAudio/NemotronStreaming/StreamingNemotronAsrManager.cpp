@@ -45,6 +45,17 @@ RnntDecoder::Settings decoderSettings(const NemotronStreamingConfig& config) {
             .failures = {"Decoder failed", "Joint failed", "Fused decoder_joint failed"}};
 }
 
+/// A set works without its fused network, and one for chunks of 2240 ms without its metadata, too. Where they
+/// are, they are mended like the rest.
+ModelHub::Names filesToLoad(const ModelHub::Request& request) {
+    ModelHub::Names files{names::encoderInt8File, names::decoderFile, names::jointFile, names::tokenizer};
+    if (request.repo != Repo::nemotronStreaming2240) files.insert(names::metadata);
+    const auto folder = ModelHub::findFiles(request, files);
+    for (const char* name : {names::decoderJointFile, names::metadata})
+        if (!folder || platform::files::exists(*folder / name)) files.insert(name);
+    return files;
+}
+
 } // namespace
 
 StreamingNemotronModels StreamingNemotronModels::load(const Path& folder,
@@ -99,15 +110,13 @@ void StreamingNemotronAsrManager::loadModels(
     const ProgressHandler& progressHandler) {
     replaceModels([&] {
         if (configuration) configuration_ = *configuration;
-        return ModelHub::loadWithRecovery(
-            {.repo = repo(requestedChunkSize_.value_or(NemotronChunkSize::ms2240)),
-             .directory = directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
-             .progressHandler = progressHandler},
-            {names::encoderInt8File, names::decoderFile, names::jointFile, names::decoderJointFile,
-             names::tokenizer, names::metadata},
-            [&](const Path& folder) {
-                return prepare(StreamingNemotronModels::load(folder, configuration_, config()));
-            });
+        const ModelHub::Request request{
+            .repo = repo(requestedChunkSize_.value_or(NemotronChunkSize::ms2240)),
+            .directory = directory.value_or(MLModelConfigurationUtils::defaultModelsDirectory()),
+            .progressHandler = progressHandler};
+        return ModelHub::loadWithRecovery(request, filesToLoad(request), [&](const Path& folder) {
+            return prepare(StreamingNemotronModels::load(folder, configuration_, config()));
+        });
     });
 }
 

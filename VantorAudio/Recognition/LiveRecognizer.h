@@ -36,6 +36,7 @@ public:
     void cleanup() final;
 
     void setPartialTranscriptCallback(PartialTranscriptCallback callback) final;
+    /// The same.
     void setPartialCallback(PartialTranscriptCallback callback) {
         setPartialTranscriptCallback(std::move(callback));
     }

@@ -180,6 +180,14 @@ TEST_F(LiveModels, AreMendedWhicheverFileIsDamaged) {
                      content.substr(0, content.size() / 2));
         EXPECT_NO_THROW(recognizer->loadModels()) << name;
     }
+    const Path folder = MLModelConfigurationUtils::defaultModelsDirectory(variant.repo);
+    files::remove(folder / "metadata.json");
+    EXPECT_NO_THROW(variant.createManager()->loadModels());
+    // What a set may lack isn't asked for.
+    files::remove(folder / "decoder_joint.mlmodelc");
+    ModelHub::setOfflineMode(true);
+    EXPECT_NO_THROW(recognizer->loadModels());
+    ModelHub::setOfflineMode(false);
 }
 
 TEST_F(LiveModels, ThatAreOnTheirWayHoldNobodyUp) {

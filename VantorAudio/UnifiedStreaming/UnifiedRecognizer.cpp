@@ -53,12 +53,15 @@ void UnifiedRecognizer::configureVocabularyBoosting(const CustomVocabularyContex
 
 void UnifiedRecognizer::configureVocabularyBoosting(VocabularyBoosting boosting) {
     const platform::OperationGate::Turn turn(gate_);
-    boosting_ = std::move(boosting);
+    {
+        std::lock_guard lock(boostingMutex_);
+        boosting_.swap(boosting);
+    }
     boostingChanged();
 }
 
-VocabularyBoosting UnifiedRecognizer::vocabularyBoosting() {
-    const platform::OperationGate::UninterruptedTurn turn(gate_);
+VocabularyBoosting UnifiedRecognizer::vocabularyBoosting() const {
+    std::lock_guard lock(boostingMutex_);
     return boosting_;
 }
 

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 
 namespace vantor {
@@ -31,7 +32,7 @@ public:
                                      const VocabularyBoostingSession::Thresholds& thresholds = {});
     /// The same by any other means; an empty function ends it.
     void configureVocabularyBoosting(VocabularyBoosting boosting);
-    VocabularyBoosting vocabularyBoosting();
+    VocabularyBoosting vocabularyBoosting() const; ///< never waits for a recognition
 
 protected:
     /// `isOffline`: with the encoder for whole recordings.
@@ -52,7 +53,8 @@ protected:
 private:
     void replaceModels(const std::function<UnifiedModels()>& load);
 
-    UnifiedModels::Source source_; ///< only its `configuration` changes, for one load at a time
+    mutable std::mutex boostingMutex_; ///< for `boosting_` where the gate isn't held
+    UnifiedModels::Source source_;     ///< only its `configuration` changes, for one load at a time
 };
 
 } // namespace vantor

@@ -12,8 +12,8 @@
 
 namespace platform {
 
-/// The pattern is wrong, or a search gave up for lack of stack or after some seconds; then the text may hold
-/// matches that were not found.
+/// The pattern is wrong, or a search gave up for lack of stack or after some seconds, more for a long text;
+/// then the text may hold matches that were not found.
 class RegexError : public Error {
 public:
     using Error::Error;

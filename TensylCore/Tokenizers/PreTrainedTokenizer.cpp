@@ -127,12 +127,13 @@ std::vector<std::string> PreTrainedTokenizer::fuseUnknown(std::vector<std::strin
     return tokens;
 }
 
-std::vector<std::string> PreTrainedTokenizer::postProcess(const std::vector<std::string>& tokens,
+std::vector<std::string> PreTrainedTokenizer::postProcess(std::vector<std::string> tokens,
                                                           bool addSpecialTokens) const {
-    return postProcessor_ ? postProcessor_->postProcess(tokens, std::nullopt, addSpecialTokens) : tokens;
+    if (!postProcessor_) return tokens;
+    return postProcessor_->postProcess(tokens, std::nullopt, addSpecialTokens);
 }
 
-std::vector<std::string> PreTrainedTokenizer::decodeTokens(const std::vector<std::string>& tokens) const {
+std::vector<std::string> PreTrainedTokenizer::decodeTokens(std::vector<std::string> tokens) const {
     if (!decoder_) return tokens;
     return withDeclaredErrors([&] { return decoder_->decode(tokens); });
 }
@@ -154,7 +155,7 @@ std::string PreTrainedTokenizer::decode(const std::vector<int>& tokens, bool ski
         if (skipSpecialTokens && specialIds_.contains(id)) continue;
         if (auto token = model_->convertIdToToken(id)) pieces.push_back(std::move(*token));
     }
-    return cleanUp(platform::text::joined(decodeTokens(pieces), ""));
+    return cleanUp(platform::text::joined(decodeTokens(std::move(pieces)), ""));
 }
 
 std::string PreTrainedTokenizer::cleanUp(std::string text) const {

@@ -33,9 +33,8 @@ public:
     std::string normalize(std::string_view text) const;
     std::vector<std::string> preTokenize(std::string_view text, PreTokenizerOptions options) const;
     std::vector<std::string> fuseUnknown(std::vector<std::string> tokens) const;
-    std::vector<std::string> postProcess(const std::vector<std::string>& tokens,
-                                         bool addSpecialTokens = true) const;
-    std::vector<std::string> decodeTokens(const std::vector<std::string>& tokens) const;
+    std::vector<std::string> postProcess(std::vector<std::string> tokens, bool addSpecialTokens = true) const;
+    std::vector<std::string> decodeTokens(std::vector<std::string> tokens) const;
     std::string cleanUp(std::string text) const;
 
     const std::unordered_set<std::string>& addedTokens() const { return addedTokens_; }

@@ -45,7 +45,7 @@ set(CPACK_PACKAGE_VENDOR Lavena)
 set(CPACK_PACKAGE_CONTACT "Lavena <maintainers@lavena.example>")
 set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "writes down who says what in calls and meetings")
 set(CPACK_PACKAGE_DESCRIPTION
-  "Lavena notices a call, writes it down on this computer and answers questions\nabout it. Sound never leaves the machine and never touches the disk.")
+  "Lavena notices a call, writes it down on this computer and answers questions\nabout it. Sound never leaves the machine and is never written to a file.")
 set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
 set(CPACK_STRIP_FILES ON)
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)

@@ -63,6 +63,7 @@ void AppModel::Jobs::start() {
     if (state.settings.saveTranscriptFiles)
         for (const std::int64_t id : latest) updateTranscript(id, isReadOnly);
     finishTranscripts(isReadOnly);
+    emptyJournal();
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
     updateCallMonitor();

@@ -97,6 +97,7 @@ struct AppModel::Jobs {
     void reload(std::int64_t id);
     void refreshSpeakers(std::int64_t id);
     void deleted(std::int64_t id);
+    void emptyJournal();
 
     // Recording.cpp
     std::optional<LiveMeeting> live;

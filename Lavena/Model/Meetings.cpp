@@ -123,10 +123,25 @@ void AppModel::deleteMeeting(std::int64_t id) {
             try {
                 result.get();
                 jobs_->deleted(id);
+                jobs_->emptyJournal();
             } catch (const std::exception& failure) {
                 showError(L::describe(failure));
             }
         });
+}
+
+/// Deleted words are still there. While somebody reads the database it is in vain, and tried again: in a
+/// minute, and at each start.
+void AppModel::Jobs::emptyJournal() {
+    background.run([store = store] { return store->emptyJournal(); },
+                   [this](const std::shared_future<bool>& isEmpty) {
+                       try {
+                           if (isEmpty.get()) return;
+                       } catch (const std::exception&) {
+                           // As on a full disk.
+                       }
+                       background.mailbox->after(60, [this] { emptyJournal(); });
+                   });
 }
 
 void AppModel::Jobs::deleted(std::int64_t id) {

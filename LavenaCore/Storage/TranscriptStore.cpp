@@ -17,6 +17,7 @@ namespace {
 constexpr const char* schema = R"(
 PRAGMA journal_mode=WAL;
 PRAGMA foreign_keys=ON;
+PRAGMA secure_delete=ON;
 BEGIN IMMEDIATE;
 CREATE TABLE IF NOT EXISTS meetings(
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -206,16 +207,33 @@ void TranscriptStore::renameMeeting(std::int64_t id, std::string_view title) {
 
 void TranscriptStore::deleteMeeting(std::int64_t id) {
     const auto held = lockForWriting();
-    Statement(*database_, "DELETE FROM meetings WHERE id = ?", {id}).run();
-    try {
-        // The journal would keep the words for as long as any program has the file open. Who reads in it is
-        // waited for as a writer would be; that it was in vain is a row, not an error.
-        Statement emptied(*database_, "PRAGMA wal_checkpoint(TRUNCATE)");
-        if (emptied.step() && emptied.integer(0) != 0)
-            throw StoreError(StoreError::Case::sqlite, "database is locked");
-    } catch (const StoreError& error) {
-        logFailure("The journal still has a deleted meeting", error);
-    }
+    database_->transaction([&] {
+        // SQLite overwrites what it deletes, but not the copies that stay behind where it moves rows between
+        // pages meanwhile. What it moves has no words any more.
+        Statement(*database_,
+                  "INSERT OR REPLACE INTO segment_words "
+                  "SELECT segment_id, zeroblob(length(CAST(words AS BLOB))) FROM segment_words "
+                  "WHERE segment_id IN (SELECT id FROM segments WHERE meeting_id = ?)",
+                  {id})
+            .run();
+        Statement(*database_,
+                  "INSERT OR REPLACE INTO segments "
+                  "SELECT id, meeting_id, start, end, speaker, zeroblob(length(CAST(text AS BLOB))) "
+                  "FROM segments WHERE meeting_id = ?",
+                  {id})
+            .run();
+        Statement(*database_, "DELETE FROM meetings WHERE id = ?", {id}).run();
+    });
+}
+
+bool TranscriptStore::emptyJournal() {
+    if (readOnly_) return true;
+    Database own(path_, false); // the store's lock would hold up a meeting that is being recorded
+    own.execute("PRAGMA busy_timeout=0");
+    // Most of it goes beside whoever writes; only the end keeps others out.
+    own.execute("PRAGMA wal_checkpoint(PASSIVE)");
+    Statement emptied(own, "PRAGMA wal_checkpoint(TRUNCATE)");
+    return emptied.step() && emptied.integer(0) == 0;
 }
 
 std::optional<Meeting> TranscriptStore::meeting(std::int64_t id) {

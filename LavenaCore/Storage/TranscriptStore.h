@@ -52,7 +52,11 @@ public:
     /// These three do nothing for an unknown id.
     void endMeeting(std::int64_t id, platform::Date at);
     void renameMeeting(std::int64_t id, std::string_view title);
-    void deleteMeeting(std::int64_t id); ///< with all that belongs to it
+    /// With all that belongs to it. Its words are in the journal until that is empty.
+    void deleteMeeting(std::int64_t id);
+    /// Without this SQLite keeps the journal for as long as any program has the file open. Makes nobody wait:
+    /// false while somebody reads or writes there.
+    bool emptyJournal();
 
     std::optional<Meeting> meeting(std::int64_t id);
     std::vector<Meeting> meetings(std::int64_t limit); ///< newest first; all of them for a negative limit

@@ -1,4 +1,5 @@
 #include "Lavena/Texts/L.h"
+#include "LavenaCore/Storage/Database.h"
 #include "Platform/Process/ChildProcess.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
@@ -124,6 +125,25 @@ TEST_F(SettingsTests, ADamagedDatabaseShowsWhatIsLeftAndSaysSo) {
     EXPECT_THAT(titles(), ElementsAre("Kept"));
     ASSERT_TRUE(state().banner);
     EXPECT_THAT(state().banner->message, HasSubstr("malformed"));
+}
+
+TEST_F(SettingsTests, DeletedWordsGoWhenNobodyReadsThem) {
+    std::int64_t id = 0;
+    {
+        TranscriptStore store(services.databasePath);
+        id = store.createMeeting("A", loop.start - 100).id;
+        store.append({id, 0, 1, Speaker::me, "Secret."});
+    }
+    start();
+    Database other(services.databasePath, true);
+    other.execute("BEGIN; SELECT * FROM segments");
+    model->deleteMeeting(id);
+    settle();
+    other.execute("COMMIT");
+    pass(60);
+    for (const platform::Path& file : platform::files::list(folder / "data"))
+        if (platform::files::info(file)->isFile)
+            EXPECT_THAT(platform::files::read(file), testing::Not(HasSubstr("Secret"))) << file;
 }
 
 TEST_F(SettingsTests, UpdatesAreLookedForOnceAWeek) {

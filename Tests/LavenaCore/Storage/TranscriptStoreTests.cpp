@@ -209,7 +209,13 @@ TEST_F(TranscriptStoreTests, DeletesAllOfAMeeting) {
     store.append(said(1, 0, 1, "x", {{"x", 0, 1}}));
     store.replaceSpeakerTurns(1, {{0, 1, 1}}, 1, true);
     store.setSpeakerNames(1, {{1, "Anna"}});
-    store.deleteMeeting(1);
+    {
+        Database other(path, true);
+        other.execute("BEGIN; SELECT * FROM segments"); // as an AI program searches
+        store.deleteMeeting(1);
+        EXPECT_FALSE(store.emptyJournal());
+    }
+    EXPECT_TRUE(store.emptyJournal());
     for (const std::string table :
          {"meetings", "segments", "segment_words", "speaker_turns", "diarizations", "meeting_speakers"})
         EXPECT_THAT(rows("SELECT count(*) FROM " + table), ElementsAre("0")) << table;
@@ -217,6 +223,23 @@ TEST_F(TranscriptStoreTests, DeletesAllOfAMeeting) {
         EXPECT_THAT(platform::files::read(file), testing::Not(testing::HasSubstr("Anna"))) << file;
     EXPECT_EQ(store.createMeeting("B", {1}).id, 2);
     EXPECT_EQ(store.append(said(2, 0, 1, "y")).id, 2) << "ids are never given out twice";
+}
+
+/// The neighbours' rows move when the pages between them become empty.
+TEST_F(TranscriptStoreTests, DeletedWordsStayNowhereInTheFile) {
+    TranscriptStore store(path);
+    for (int meeting = 1; meeting <= 3; ++meeting) {
+        store.createMeeting("A", {1});
+        for (int count = 0; count < 45; ++count) {
+            std::string text;
+            for (int word = 0; word <= (count + 3 * meeting - 3) % 31; ++word)
+                text += "said" + std::to_string(meeting) + " ";
+            store.append(said(meeting, 0, 1, text, {{text, 0, 1}}));
+        }
+    }
+    store.deleteMeeting(2);
+    EXPECT_TRUE(store.emptyJournal());
+    EXPECT_THAT(files::read(path), testing::Not(testing::HasSubstr("said2")));
 }
 
 TEST_F(TranscriptStoreTests, ReplacesTurnsAsAWhole) {

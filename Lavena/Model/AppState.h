@@ -130,7 +130,7 @@ struct AppState {
     SetupPane setupPane = SetupPane::general;
 
     std::vector<Meeting> meetings;                                ///< newest first, 500 at most
-    std::unordered_map<std::int64_t, std::int64_t> segmentCounts; ///< by meeting; 0 where absent
+    std::unordered_map<std::int64_t, std::int64_t> segmentCounts; ///< by meeting; absent until counted
 
     std::optional<Meeting> meeting;             ///< the one shown
     std::vector<Segment> segments;              ///< its utterances by start, then by id

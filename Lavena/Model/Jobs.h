@@ -90,7 +90,10 @@ struct AppModel::Jobs {
     const bool isFirstRun;
 
     // Meetings.cpp
+    std::string readingError; ///< the last that was shown
+    void readingFailed(const StoreError& failure);
     void reloadMeetings();
+    void countUtterances();
     void show(std::int64_t id);
     bool isShown(std::int64_t id) const { return state.meeting && state.meeting->id == id; }
     void reloadShownMeeting(std::int64_t id);

@@ -7,28 +7,61 @@
 
 namespace lavena {
 
+/// What can still be read is shown all the same. Lists are read again and again: each failure is said once.
+void AppModel::Jobs::readingFailed(const StoreError& failure) {
+    if (const std::string message = L::describe(failure); message != readingError)
+        model.showError(readingError = message);
+}
+
 void AppModel::Jobs::reloadMeetings() {
     constexpr int listed = 500;
-    const auto read = [this](const auto& part) {
-        try {
-            part();
-        } catch (const StoreError& failure) {
-            model.showError(L::describe(failure)); // the other parts are shown all the same
-        }
-    };
-    state.meetings.clear();
-    read([&] { state.meetings = reader.meetings(listed); });
-    // Each is counted once, and only those that are seen: all utterances of some years would hold up the
-    // window for seconds.
-    for (const Meeting& meeting : state.meetings)
-        if (!state.segmentCounts.contains(meeting.id))
-            read([&] {
-                if (const auto count = reader.segmentCount(meeting.id))
-                    state.segmentCounts[meeting.id] = count;
-            });
+    try {
+        state.meetings = reader.meetings(listed);
+    } catch (const StoreError& failure) {
+        state.meetings.clear();
+        readingFailed(failure);
+    }
     // Its latest utterance may be stored and not yet reported: it counts when it is.
     if (live) state.segmentCounts[live->id] = live->utterances;
     changed(Change::meetings | Change::counts);
+    countUtterances();
+}
+
+/// Of each meeting once, and only of those that are seen: after some years a slow disk takes long even for
+/// that. From then on they are counted as they come.
+void AppModel::Jobs::countUtterances() {
+    std::vector<std::int64_t> uncounted;
+    for (const Meeting& meeting : state.meetings)
+        if (!state.segmentCounts.contains(meeting.id)) uncounted.push_back(meeting.id);
+    if (uncounted.empty()) return;
+    struct Counts {
+        std::vector<std::pair<std::int64_t, std::int64_t>> byMeeting;
+        std::optional<StoreError> failure; ///< the last, which costs no other meeting its number
+    };
+    background.run(
+        [path = services.databasePath, uncounted] {
+            Counts counts;
+            TranscriptStore own(path, true); // nobody waits for it
+            for (const std::int64_t id : uncounted) {
+                platform::checkCancellation();
+                try {
+                    counts.byMeeting.emplace_back(id, own.segmentCount(id));
+                } catch (const StoreError& failure) {
+                    counts.failure = failure;
+                }
+            }
+            return counts;
+        },
+        [this](const std::shared_future<Counts>& result) {
+            try {
+                const Counts& counts = result.get();
+                for (const auto& [id, count] : counts.byMeeting) state.segmentCounts.try_emplace(id, count);
+                if (counts.failure) readingFailed(*counts.failure);
+            } catch (const StoreError& failure) {
+                readingFailed(failure);
+            }
+            changed(Change::counts);
+        });
 }
 
 /// Nothing happens if it is shown already.

@@ -125,6 +125,11 @@ TEST_F(SettingsTests, ADamagedDatabaseShowsWhatIsLeftAndSaysSo) {
     EXPECT_THAT(titles(), ElementsAre("Kept"));
     ASSERT_TRUE(state().banner);
     EXPECT_THAT(state().banner->message, HasSubstr("malformed"));
+    model->dismissBanner();
+    model->renameMeeting(1, "Still there");
+    settle();
+    EXPECT_THAT(titles(), ElementsAre("Still there"));
+    EXPECT_FALSE(state().banner) << "once is enough";
 }
 
 TEST_F(SettingsTests, DeletedWordsGoWhenNobodyReadsThem) {

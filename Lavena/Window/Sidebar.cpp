@@ -82,7 +82,8 @@ public:
         if (isLive(row)) return L::meetingInProgress();
         const auto& counts = model_.state().segmentCounts;
         const auto count = counts.find(at(row).id);
-        return captionOf(at(row).startedAt, count == counts.end() ? 0 : count->second);
+        if (count == counts.end()) return L::shortDate(at(row).startedAt);
+        return captionOf(at(row).startedAt, count->second);
     }
 
     int rowCount(const QModelIndex& parent) const override {

@@ -180,6 +180,9 @@ void AppModel::Jobs::emptyJournal() {
 void AppModel::Jobs::deleted(std::int64_t id) {
     const auto position = std::ranges::find(state.meetings, id, &Meeting::id) - state.meetings.begin();
     const bool wasListed = position < std::ssize(state.meetings);
+    if (wasListed) // behind a write of its file that may still run
+        fileWork.add(
+            [keeper = keeper, meeting = state.meetings[std::size_t(position)]] { keeper->forget(meeting); });
     if (const auto answer = answers.extract(id)) answer.mapped().cancel();
     state.chats.erase(id);
     scheduledWrites.erase(id);

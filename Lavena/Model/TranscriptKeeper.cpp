@@ -125,6 +125,10 @@ private:
 
 } // namespace
 
+TranscriptKeeper::TranscriptKeeper(std::shared_ptr<TranscriptStore> store,
+                                   std::shared_ptr<UnfinishedTranscripts> unfinished)
+    : store_(std::move(store)), unfinished_(std::move(unfinished)), zones_(store_->path().parent_path()) {}
+
 std::optional<TranscriptKeeper::Stamp> TranscriptKeeper::stamp(const Path& file) {
     const auto info = files::info(file);
     if (!info) return std::nullopt;
@@ -206,7 +210,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
         unfinished_->remove(meetingId);
         return {};
     }
-    const Meeting meeting = transcript->meeting;
+    const Meeting meeting = transcript->meeting = zones_.keep(transcript->meeting);
     const UnfinishedTranscripts::Place place{folder, meeting.title};
     try {
         Result result = bringUpToDate(*transcript, folder);
@@ -227,7 +231,8 @@ TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const 
     if (!meeting) return write(meetingId, folder);
     const auto last =
         unfinished_->find(meetingId).value_or(UnfinishedTranscripts::Place{folder, meeting->title});
-    if (!last.folder.empty() && isMissing(TranscriptFiles::file(titled(*meeting, last.title), last.folder))) {
+    const Meeting before = titled(zones_.placed(*meeting), last.title);
+    if (!last.folder.empty() && isMissing(TranscriptFiles::file(before, last.folder))) {
         const bool isDeleted = files::isFolder(last.folder);
         if (isDeleted) unfinished_->remove(meetingId);
         // Where the folder is missing, too, its disk may come back, unless the user has chosen another.
@@ -254,8 +259,9 @@ std::vector<std::int64_t> TranscriptKeeper::meetingsWithNewNames(const std::vect
         if (!identified.contains(meeting.id)) continue;
         if (++watched > watchedMeetings) break;
         platform::checkCancellation(); // a slow disk takes its time over each
-        const Path file = TranscriptFiles::file(meeting, folder);
+        const Path file = TranscriptFiles::file(zones_.placed(meeting), folder);
         const auto now = stamp(file);
+        if (now) zones_.keep(meeting);
         const auto last = examined_.find(file);
         if (!now || (last != examined_.end() && last->second == *now) || isAsWritten(file)) continue;
         examined_.insert_or_assign(file, *now);
@@ -272,6 +278,11 @@ std::vector<std::int64_t> TranscriptKeeper::meetingsWithNewNames(const std::vect
         }
     }
     return found;
+}
+
+std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& folder) const {
+    const Path file = TranscriptFiles::file(zones_.placed(meeting), folder);
+    return files::exists(file) ? std::optional(file) : std::nullopt;
 }
 
 } // namespace lavena

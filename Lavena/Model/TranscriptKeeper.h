@@ -1,6 +1,7 @@
 #pragma once
 
 #include "LavenaCore/Records/Meeting.h"
+#include "LavenaCore/Transcripts/TranscriptZones.h"
 #include "LavenaCore/Transcripts/UnfinishedTranscripts.h"
 #include "Platform/System/Path.h"
 
@@ -22,12 +23,11 @@ struct StoredTranscript;
 
 /// Keeps the meetings' transcript files up to date, and takes in the speakers' names that people type into
 /// them. A file in which somebody has changed more than these is his own from then on: it is read, never
-/// written. One thread at a time; all of it may take as long as a slow disk does.
+/// written. One thread at a time, unless it says otherwise; all of it may take as long as a slow disk does.
 class TranscriptKeeper {
 public:
     TranscriptKeeper(std::shared_ptr<TranscriptStore> store,
-                     std::shared_ptr<UnfinishedTranscripts> unfinished)
-        : store_(std::move(store)), unfinished_(std::move(unfinished)) {}
+                     std::shared_ptr<UnfinishedTranscripts> unfinished);
 
     struct Result {
         std::optional<platform::Path> file; ///< nothing for a meeting without utterances
@@ -47,6 +47,11 @@ public:
     /// the last call; a file that can't be read has none. Throws StoreError.
     std::vector<std::int64_t> meetingsWithNewNames(const std::vector<Meeting>& meetings,
                                                    const platform::Path& folder);
+
+    /// The meeting's file, if it is there. Any thread.
+    std::optional<platform::Path> find(const Meeting& meeting, const platform::Path& folder) const;
+    /// Of a deleted meeting the file stays, and nothing else.
+    void forget(const Meeting& meeting) { zones_.remove(meeting); }
 
 private:
     /// What the system says of a file: modified when, size, number. Every save changes it.
@@ -69,6 +74,7 @@ private:
 
     const std::shared_ptr<TranscriptStore> store_;
     const std::shared_ptr<UnfinishedTranscripts> unfinished_;
+    TranscriptZones zones_;
     std::map<platform::Path, Written> written_; ///< files as this object left them
     std::map<platform::Path, Stamp> examined_;  ///< files already searched for names
 };

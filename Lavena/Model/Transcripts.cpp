@@ -1,7 +1,6 @@
 #include "Lavena/Model/Jobs.h"
 #include "Lavena/Model/StoredTranscript.h"
 #include "Lavena/Texts/L.h"
-#include "LavenaCore/Transcripts/TranscriptFiles.h"
 #include "Platform/Desktop/Opener.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
@@ -155,12 +154,9 @@ void AppModel::findTranscriptFile(std::int64_t id, std::function<void(const std:
     const auto& meetings = state().meetings;
     const auto meeting = std::ranges::find(meetings, id, &Meeting::id);
     if (meeting == meetings.end()) return then(std::nullopt);
-    jobs_->look(
-        [meeting = *meeting, folder = state().settings.transcriptFolderURL()] {
-            const Path file = TranscriptFiles::file(meeting, folder);
-            return platform::files::exists(file) ? std::optional(file) : std::nullopt;
-        },
-        std::move(then));
+    jobs_->look([keeper = jobs_->keeper, meeting = *meeting,
+                 folder = state().settings.transcriptFolderURL()] { return keeper->find(meeting, folder); },
+                std::move(then));
 }
 
 void AppModel::revealTranscriptFile(std::int64_t id) {

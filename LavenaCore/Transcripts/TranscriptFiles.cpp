@@ -76,10 +76,12 @@ void moveByWayOf(const platform::Path& between, const platform::Path& from, cons
 platform::Path defaultFolder() { return platform::folders::documents() / "Lavena"; }
 
 std::string fileName(const Meeting& meeting) {
-    const std::string date = platform::calendar::format(meeting.startedAt, "yyyy-MM-dd HH-mm-ss");
+    using platform::text::replacing;
+    const std::string start = replacing(meeting.clockTime(meeting.startedAt), "T", " ");
+    const std::string date = replacing(start, ":", "-");
     // The application's own titles end with the start, which the name has already.
-    const std::string start = platform::calendar::format(meeting.startedAt, "yyyy-MM-dd HH:mm");
-    const std::string title = cleaned(platform::text::replacing(meeting.title, start, ""),
+    const std::string minute = start.substr(0, start.rfind(':'));
+    const std::string title = cleaned(replacing(meeting.title, minute, ""),
                                       longestName - date.size() - std::string_view(" .md").size());
     return date + (title.empty() ? "" : " " + title) + ".md";
 }

@@ -12,7 +12,7 @@ namespace lavena::TranscriptFiles {
 
 platform::Path defaultFolder(); ///< "Lavena" in the user's documents
 
-/// "2025-03-14 09-05-07 Title.md" in the machine's time zone.
+/// "2025-03-14 09-05-07 Title.md" by the meeting's clocks.
 std::string fileName(const Meeting& meeting);
 /// The meeting's file; where there is none, the place for one. Some disks refuse characters that a title may
 /// have: there the name has others. Never throws.

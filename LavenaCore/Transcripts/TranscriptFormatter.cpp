@@ -54,9 +54,8 @@ std::string TranscriptFormatter::text(const std::vector<Segment>& segments) cons
 
 std::string TranscriptFormatter::markdown(const Meeting& meeting,
                                           const std::vector<Segment>& segments) const {
-    const auto dateLine = [this](const Text& label, platform::Date date) {
-        return fmt::format("- {}: {}\n", label.in(language),
-                           platform::calendar::format(date, "yyyy-MM-ddTHH:mm:ss"));
+    const auto dateLine = [&](const Text& label, platform::Date date) {
+        return fmt::format("- {}: {}\n", label.in(language), meeting.clockTime(date));
     };
     std::string text = "# " + meeting.title + "\n\n" + dateLine(start, meeting.startedAt);
     if (meeting.endedAt) text += dateLine(end, *meeting.endedAt);

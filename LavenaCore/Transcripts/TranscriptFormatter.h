@@ -25,7 +25,7 @@ struct TranscriptFormatter {
     std::vector<std::string> lines(const Segment& segment) const;
     std::string line(const Segment& segment) const; ///< the lines in one text
     std::string text(const std::vector<Segment>& segments) const;
-    /// The meeting's transcript file. Dates follow the machine's time zone.
+    /// The meeting's transcript file, with dates by the meeting's clocks.
     std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments) const;
 };
 

@@ -137,6 +137,36 @@ TEST_F(TranscriptFilesTests, NamesTypedIntoTheFileReachTheTranscript) {
     EXPECT_THAT(text(), HasSubstr("Olga: Good morning."));
 }
 
+/// The name has the meeting's start, by the clocks of the place where the file was made.
+TEST_F(TranscriptFilesTests, IsFoundAfterAJourney) {
+    std::optional<test::ScopedTimeZone> place("Europe/Warsaw");
+    const auto id = storeMeeting();
+    start();
+    reveal(id);
+    const auto made = file();
+    model.reset();
+    platform::files::remove(folder / "data/transcript-zones"); // as an earlier version leaves it
+    start();
+    pass(4);
+    place.emplace("America/New_York");
+    start();
+    edit("Speaker 1 =", "Speaker 1 = Anna");
+    pass(4);
+    reveal(id);
+    EXPECT_EQ(file(), made);
+    EXPECT_THAT(text(), HasSubstr("Anna: Good morning."));
+    std::optional<platform::Path> found;
+    model->findTranscriptFile(id, [&](const auto& path) { found = path; });
+    settle();
+    EXPECT_EQ(found, made);
+    model->renameMeeting(id, "Budget");
+    settle();
+    EXPECT_EQ(file(), replacing(made.native(), "Plan", "Budget"));
+    model->deleteMeeting(id);
+    settle();
+    EXPECT_EQ(platform::files::read(folder / "data/transcript-zones"), "") << "nothing tells of it";
+}
+
 TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
     start();
     record();
@@ -150,6 +180,8 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
     say(2); // doesn't put it off
     pass(1);
     EXPECT_THAT(text(), HasSubstr("Utterance 2."));
+
+    const test::ScopedTimeZone elsewhere("Asia/Tokyo"); // the train crosses a border
 
     // An editor knows no more than when it was opened, and saves that.
     const std::string opened = text();

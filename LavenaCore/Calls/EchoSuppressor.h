@@ -21,9 +21,10 @@ struct TranscribedUtterance {
 };
 
 /// Without headphones the microphone hears the others too. This drops what the user seems to have said when
-/// the others said the same at about the same time. Since their words may be recognised later, the user's are
-/// held for a while. `now` is on the clock of the utterances, and behind the present as long as what was said
-/// then isn't recognised. A value without threads or clocks.
+/// the others said the same at about the same time, and their sentences from what he answered at once. Since
+/// their words may be recognised later, the user's are held for a while. `now` is on the clock of the
+/// utterances, and behind the present as long as what was said then isn't recognised. A value without threads
+/// or clocks.
 class EchoSuppressor {
 public:
     double holdSeconds = 4; ///< from the end of an utterance of the user
@@ -43,7 +44,8 @@ public:
     static double containment(std::string_view text, std::string_view other);
 
 private:
-    void hold(TranscribedUtterance mine);
+    std::vector<std::string> othersWords(double from, double to) const;
+    std::vector<TranscribedUtterance> ownParts(const TranscribedUtterance& mine) const;
     bool isEcho(const TranscribedUtterance& mine) const;
 
     std::int64_t suppressedCount_ = 0;

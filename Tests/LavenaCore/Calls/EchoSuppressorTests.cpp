@@ -50,23 +50,39 @@ TEST(EchoSuppressorTests, DropsAnEchoWhicheverSideIsRecognisedFirst) {
     EXPECT_THAT(originalFirst.flush(), IsEmpty());
 }
 
-TEST(EchoSuppressorTests, KeepsAnAnswerThatFollowsTheEchoAtOnce) {
-    const auto question = others(1, 3, "See you on Friday.");
-    const auto heard = me(1, 5, "See you on Friday. Can you come on Monday?");
-    for (const bool isEchoFirst : {true, false}) {
-        EchoSuppressor suppressor;
-        suppressor.submit(isEchoFirst ? heard : question, 5);
-        suppressor.submit(isEchoFirst ? question : heard, 5);
-        const auto answers = suppressor.flush();
-        ASSERT_EQ(answers.size(), 1u);
-        EXPECT_EQ(answers[0].text, "Can you come on Monday?");
-        EXPECT_NEAR(answers[0].start, 3, 0.5);
-    }
+TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
+    const struct {
+        const char *others, *heard;
+        std::vector<std::string> kept;
+    } cases[] = {
+        {"See you on Friday.", "See you on Friday. Can you come on Monday?", {"Can you come on Monday?"}},
+        {"Three o'clock. Is that fine?", "When? Three o'clock. That's fine? It is.", {"When?", "It is."}},
+        {"Never again.", "Never again. Never again.", {"Never again."}},
+        {"Dr. Smith isn't here yet.", "Dr. Smith isn't hear yet. No?", {"No?"}},
+        {"Thank you. See you on the 3. May.", "Sank you. See you on the 3. May.", {}},
+        {"你好。你是谁？", "你好。你是谁？我是安娜。", {"我是安娜。"}},
+        {"Yes, your picture is frozen.", "Yes. I can hear you.", {"Yes. I can hear you."}},
+    };
+    for (const auto& [others, heard, kept] : cases)
+        for (const bool isEchoFirst : {true, false}) {
+            EchoSuppressor suppressor;
+            const TranscribedUtterance original{Speaker::others, 1, 5, others, {}}, echo = me(1, 6, heard);
+            suppressor.submit(isEchoFirst ? echo : original, 6);
+            suppressor.submit(isEchoFirst ? original : echo, 6);
+            std::vector<std::string> texts;
+            for (const auto& part : suppressor.flush()) texts.push_back(part.text);
+            EXPECT_EQ(texts, kept) << heard;
+            EXPECT_EQ(suppressor.suppressedCount(), kept.empty()) << heard;
+        }
+
     EchoSuppressor suppressor;
-    suppressor.submit(others(1, 3, "Yes, I think we can do that."), 4);
-    const auto answer = me(3.5, 7, "I think so. But we need two more days.");
-    suppressor.submit(answer, 8);
-    EXPECT_THAT(suppressor.flush(), ElementsAre(answer)) << "said after the others, not with them";
+    suppressor.submit(me(0, 8.7, "See you on Friday. When? I can come at nine."), 9);
+    suppressor.submit(others(2.5, 5, "When?"), 9);
+    const auto parts = suppressor.flush();
+    ASSERT_EQ(parts.size(), 2u);
+    EXPECT_NEAR(parts[0].end, 3.5, 0.5);
+    EXPECT_NEAR(parts[1].start, 4.5, 0.5);
+    EXPECT_NEAR(parts[1].end, 8, 0.1);
 }
 
 TEST(EchoSuppressorTests, HoldsTheUsersWordsForFourSeconds) {

@@ -40,9 +40,12 @@ TEST_F(CallDetectorTests, AFilmInABrowserAfterACallIsNoPartOfIt) {
     const std::string browser = "com.google.Chrome";
     look(10, {process(1, true, true, browser)});
     look(20, {process(1, false, true, browser)});
-    look(24, {});
-    look(60, {process(1, false, true, browser)});
-    EXPECT_EQ(events, "+browser@4 -browser@30 ");
+    look(22, {});
+    look(40, {process(1, false, true, browser)});
+    EXPECT_EQ(events, "+browser@4 ") << "muted";
+    look(44, {});
+    look(80, {process(1, false, true, browser)});
+    EXPECT_EQ(events, "+browser@4 -browser@50 ");
 }
 
 TEST_F(CallDetectorTests, AProcessThatTakesOverTheMicrophoneJoinsTheCall) {

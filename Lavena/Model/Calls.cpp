@@ -46,6 +46,12 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
             }
         });
 
+    // An AppImage isn't installed, but can be chosen all the same.
+    for (const AudioClientActivity& activity : activities)
+        if (const auto key = CallApp::key(activity);
+            key && activity.input && CallApp::app(*key) && installedApps.insert(*key).second)
+            changed(Change::settings);
+
     const std::set<std::string> enabled(settings.autoApps.begin(), settings.autoApps.end());
     const auto event = callDetector.update(activities, enabled, atSeconds);
     if (state.activeCallApp != callDetector.activeCall()) {
@@ -78,10 +84,10 @@ bool AppModel::Jobs::isAutomaticStartDue() const {
 void AppModel::Jobs::findCallApps() {
     using Identifiers = std::set<std::string>;
     background.run(services.installedApplications, [this](const std::shared_future<Identifiers>& installed) {
-        std::set<std::string> ids;
+        const std::size_t count = installedApps.size();
         for (const std::string& identifier : installed.get())
-            if (const CallApp* app = CallApp::match(identifier)) ids.insert(app->id);
-        if (std::exchange(installedApps, ids) != ids) changed(Change::settings);
+            if (const CallApp* app = CallApp::match(identifier)) installedApps.insert(app->id);
+        if (installedApps.size() > count) changed(Change::settings);
     });
 }
 
@@ -91,7 +97,8 @@ std::vector<CallAppChoice> AppModel::callAppChoices() const {
         if (jobs_->installedApps.contains(app.id))
             choices.push_back({app.id, callAppName(app.id), app.isBrowser, false});
     for (const DiscoveredApp& app : state().settings.discoveredApps)
-        if (!CallApp::app(app.bundleID)) choices.push_back({app.bundleID, app.name, false, true});
+        if (!jobs_->installedApps.contains(app.bundleID)) // known meanwhile
+            choices.push_back({app.bundleID, app.name, false, true});
     return choices;
 }
 

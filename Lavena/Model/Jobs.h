@@ -121,7 +121,7 @@ struct AppModel::Jobs {
     CallAppDiscovery callDiscovery;
     bool isCallHandled = false;          ///< the call in progress has had its automatic start
     int callMonitor = 0;                 ///< number of the last one; the others end
-    std::set<std::string> installedApps; ///< ids of call applications
+    std::set<std::string> installedApps; ///< ids of call applications, also of those seen in use
     void updateCallMonitor();
     bool areCallsWatched() const;
     void lookAtCalls(int monitor);

@@ -88,11 +88,12 @@ std::optional<Application> applicationOfEntry(const Path& file, const std::strin
     return Application{file.stem(), valueOf("Name", entry)};
 }
 
-/// An AppImage is mounted while it runs, with its desktop entry at the top: /tmp/.mount_name/...
-std::optional<Application> applicationOfImage(const std::string& executable, const KnownApplications& known) {
-    const auto mount = executable.find("/.mount_");
-    if (mount == std::string::npos) return std::nullopt;
-    for (const auto& file : entriesOf({executable.substr(0, executable.find('/', mount + 1))})) {
+/// An AppImage is a folder while it runs, mounted or unpacked: "AppRun" and its desktop entry lie at the top.
+std::optional<Application> applicationOfImage(const Path& executable, const KnownApplications& known) {
+    Path folder = executable.parent_path();
+    while (folder.has_relative_path() && !files::exists(folder / "AppRun")) folder = folder.parent_path();
+    if (!folder.has_relative_path()) return std::nullopt;
+    for (const auto& file : entriesOf({folder})) {
         if (auto application = known(file.stem())) return application;
         if (auto application = applicationOfEntry(file, contentOf(file))) return application;
     }
@@ -125,7 +126,7 @@ std::optional<Application> applicationOfExecutable(const Path& path,
     if (auto application = applicationNamed(path.filename(), arguments, known)) return application;
     // A process that hides its file still tells how it was started.
     const bool isHidden = !path.has_parent_path() && !arguments.empty();
-    return applicationOfImage(isHidden ? arguments[0] : path.string(), known);
+    return applicationOfImage(isHidden ? Path(arguments[0]) : path, known);
 }
 
 std::set<std::string> installedApplications(const KnownApplications& known) {

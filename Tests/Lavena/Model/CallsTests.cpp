@@ -1,6 +1,7 @@
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 
 using namespace lavena;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -59,6 +60,8 @@ TEST_F(CallsTests, ADay) {
     talk();
     EXPECT_EQ(model->callAppChoices().back(),
               (CallAppChoice{"org.example.talk", "App org.example.talk", false, true}));
+    EXPECT_THAT(model->callAppChoices(), Contains(CallAppChoice{"teams", "Microsoft Teams", false, false}))
+        << "not installed, but used";
     call({"org.example.talk"});
 
     goOnUntil(10, 0); // a call during a recording by hand is part of that, and stays so

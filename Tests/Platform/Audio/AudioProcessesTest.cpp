@@ -69,8 +69,9 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     EXPECT_EQ(platform::applicationOfProcess(0, known), std::nullopt);
 
     const auto programInImage = [&](const std::string& name, const std::string& content) {
-        const platform::Path image = data / (".mount_" + name);
+        const platform::Path image = data / name;
         platform::files::createFolder(image);
+        platform::files::write(image / "AppRun", "");
         platform::files::write(image / (name + ".desktop"), "[Desktop Entry]\nExec=AppRun %U\n" + content);
         return (image / "usr/bin/one-file").string();
     };

@@ -120,12 +120,17 @@ private:
         // A play list inside a file reaches nothing but files.
         AVDictionary* options = nullptr;
         av_dict_set(&options, "protocol_whitelist", "file", 0);
-        int status = avformat_open_input(&format, path_.c_str(), nullptr, &options);
+        const AVInputFormat* kind = nullptr;
+        av_probe_input_buffer(format->pb, &kind, path_.c_str(), nullptr, 0, 0);
+        int status = avformat_open_input(&format, path_.c_str(), kind, &options);
         av_dict_free(&options);
         format_.reset(format); // freed and null after a failure
         if (status >= 0) status = avformat_find_stream_info(format, nullptr);
         input_.rethrowFailure();
-        if (status < 0) throw unsupported("no known kind of sound file");
+        if (status < 0)
+            throw unsupported(kind && std::string_view(kind->name).starts_with("mov")
+                                  ? "it breaks off before its end, which tells where the sound lies"
+                                  : "no known kind of sound file");
 
         const AVCodec* codec = nullptr;
         stream_ = av_find_best_stream(format, AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);

@@ -236,15 +236,21 @@ TEST_F(AVAudioFileTest, saysWhyAFileCannotBeRead) {
     platform::files::write(file("text.wav"), "Dear diary, no sound today.");
     platform::files::write(file("list.m3u8"), "#EXTM3U\n#EXTINF:1,\nhttp://localhost/a.mp3\n");
     run("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=d=1:s=64x64", file("silent.mp4")});
+    encode({}, "part.m4a");
+    std::filesystem::resize_file(file("part.m4a"), std::filesystem::file_size(file("part.m4a")) / 2);
     test::writeWave(file("crawling.wav"), std::vector<float>(200'000), 1);
-    for (const auto& [name, kind] : {
-             std::pair{"missing.wav", AudioError::Case::fileMissing},
-             std::pair{"", AudioError::Case::fileUnreadable},
-             std::pair{"text.wav", AudioError::Case::fileUnsupported},
-             std::pair{"list.m3u8", AudioError::Case::fileUnsupported},
-             std::pair{"silent.mp4", AudioError::Case::fileUnsupported},
-             std::pair{"crawling.wav", AudioError::Case::fileUnsupported},
-         }) {
+    const struct {
+        const char* name;
+        AudioError::Case kind;
+        const char* cause;
+    } cases[] = {{"missing.wav", AudioError::Case::fileMissing, "no file"},
+                 {"", AudioError::Case::fileUnreadable, ""},
+                 {"text.wav", AudioError::Case::fileUnsupported, "no known kind"},
+                 {"list.m3u8", AudioError::Case::fileUnsupported, ""},
+                 {"silent.mp4", AudioError::Case::fileUnsupported, "no sound"},
+                 {"part.m4a", AudioError::Case::fileUnsupported, "breaks off"},
+                 {"crawling.wav", AudioError::Case::fileUnsupported, ""}};
+    for (const auto& [name, kind, cause] : cases) {
         SCOPED_TRACE(name);
         try {
             AVAudioFile sound(file(name));
@@ -252,6 +258,7 @@ TEST_F(AVAudioFileTest, saysWhyAFileCannotBeRead) {
         } catch (const AudioError& error) {
             EXPECT_EQ(static_cast<int>(error.kind), static_cast<int>(kind)) << error.what();
             EXPECT_NE(std::string(error.what()).find(file(name)), std::string::npos) << error.what();
+            EXPECT_NE(std::string(error.what()).find(cause), std::string::npos) << error.what();
         }
     }
 }

@@ -162,6 +162,7 @@ ChildProcess::Exit waitForEnd(pid_t process) {
 
 struct ChildProcess::State {
     pid_t process = 0;
+    bool ownSession = false;
     PipeEnd input, output, errors;
     std::shared_ptr<End> end = std::make_shared<End>();
 };
@@ -196,7 +197,9 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     posix_spawnattr_setsigdefault(&plan.attributes, &signals);
     sigemptyset(&signals);
     posix_spawnattr_setsigmask(&plan.attributes, &signals);
-    posix_spawnattr_setflags(&plan.attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+    const int session = options.ownSession ? POSIX_SPAWN_SETSID : 0;
+    posix_spawnattr_setflags(&plan.attributes,
+                             static_cast<short>(POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | session));
 
     std::vector<std::string> arguments{options.program.native()}, variables;
     arguments.insert(arguments.end(), options.arguments.begin(), options.arguments.end());
@@ -214,6 +217,7 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
     int number = posix_spawn(&state_->process, program.c_str(), &plan.files, &plan.attributes,
                              pointersTo(arguments).data(), pointersTo(variables).data());
     if (number != 0) failToStart(options.program, number);
+    state_->ownSession = options.ownSession;
     try {
         detail::startThread([end = state_->end, process = state_->process] {
             auto exit = waitForEnd(process);
@@ -249,8 +253,11 @@ void ChildProcess::stopPipes() {
     for (PipeEnd* end : {&state_->input, &state_->output, &state_->errors}) end->stop();
 }
 
-void ChildProcess::terminate() { ::kill(state_->process, SIGTERM); }
-void ChildProcess::kill() { ::kill(state_->process, SIGKILL); }
+void ChildProcess::terminate() { send(SIGTERM); }
+void ChildProcess::kill() { send(SIGKILL); }
+void ChildProcess::send(int signal) {
+    ::kill(state_->ownSession ? -state_->process : state_->process, signal);
+}
 
 ChildProcess::Exit ChildProcess::wait() {
     for (;;)
@@ -270,7 +277,9 @@ std::optional<ChildProcess::Exit> ChildProcess::waitFor(double seconds) {
     return end->exit;
 }
 
-ChildResult run(const ChildOptions& options, std::string_view input, const RunOptions& limits) {
+ChildResult run(ChildOptions options, std::string_view input, const RunOptions& limits) {
+    constexpr int patienceSeconds = 3;
+    options.ownSession = true;
     // A cancelled caller still waits for the program's end: the waits from here on follow another flag.
     checkCancellation();
     const auto caller = Cancellation::current();
@@ -295,14 +304,17 @@ ChildResult run(const ChildOptions& options, std::string_view input, const RunOp
         timers.add([&] {
             sleepSeconds(*limits.limitSeconds);
             timedOut = true;
-            child.kill();
+            // What a program leaves running at its own end stays: a login shell's agents.
+            if (!child.waitFor(0)) child.kill();
             child.stopPipes();
         });
     timers.add([&] {
-        child.wait();
-        if (caller.isCancelled())
+        for (int seconds = 0; !child.waitFor(1);)
+            if (caller.isCancelled() && ++seconds == patienceSeconds) child.kill();
+        if (caller.isCancelled()) {
+            child.kill(); // whatever it started and didn't take along
             endPipes(0);
-        else if (limits.drainSeconds)
+        } else if (limits.drainSeconds)
             endPipes(*limits.drainSeconds);
     });
     transfers.add([&] {

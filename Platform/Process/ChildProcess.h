@@ -28,6 +28,8 @@ struct ChildOptions {
     std::optional<Path> folder;
     enum class Pipe { none, pipe }; ///< none is /dev/null
     Pipe input = Pipe::pipe, output = Pipe::pipe, errors = Pipe::pipe;
+    /// Away from the terminal; terminate() and kill() then reach what the program has started, too.
+    bool ownSession = false;
 };
 
 /// A running program. No shell takes part. It inherits no descriptor but the three, and has all signals at
@@ -69,6 +71,8 @@ public:
     std::optional<Exit> waitFor(double seconds);
 
 private:
+    void send(int signal);
+
     struct State;
     std::unique_ptr<State> state_;
 };
@@ -88,12 +92,12 @@ struct RunOptions {
     std::function<void(std::string_view)> onOutput = {};
     std::size_t keptErrorBytes = std::size_t(-1); ///< the last ones
 };
-/// Runs a program to its end, reading while it runs. A cancelled task asks the program to end, waits until it
-/// has, and gets CancellationError.
-ChildResult run(const ChildOptions& options, std::string_view input, const RunOptions& limits);
-inline ChildResult run(const ChildOptions& options, std::string_view input,
+/// Runs a program in a session of its own to its end, reading while it runs. A cancelled task asks it and
+/// what it has started to end, makes them end if they don't, and gets CancellationError when they have.
+ChildResult run(ChildOptions options, std::string_view input, const RunOptions& limits);
+inline ChildResult run(ChildOptions options, std::string_view input,
                        std::optional<double> limitSeconds = {}) {
-    return run(options, input, RunOptions{.limitSeconds = limitSeconds});
+    return run(std::move(options), input, RunOptions{.limitSeconds = limitSeconds});
 }
 
 } // namespace platform

@@ -1,4 +1,5 @@
 #include "Platform/Process/ChildProcess.h"
+#include "Platform/System/Descriptor.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
 
@@ -6,6 +7,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace platform;
@@ -76,6 +78,18 @@ TEST(ChildProcess, CancellingEndsEachWaitAndTheProgram) {
         task.cancel();
         EXPECT_THROW(task.value(), CancellationError);
     }
+}
+
+TEST(ChildProcess, ACancelledRunLeavesNothingRunning) {
+    const TemporaryFolder folder;
+    const Path pipe = folder / "pipe"; // open for as long as the program's own child lives
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const Task<> task([&] { run(shell("trap '' TERM; sleep 1000 >" + pipe.native() + " & wait"), ""); });
+    const Descriptor reading(open(pipe.c_str(), O_RDONLY));
+    task.cancel();
+    EXPECT_THROW(task.value(), CancellationError);
+    char byte;
+    EXPECT_EQ(read(reading.get(), &byte, 1), 0);
 }
 
 TEST(ChildProcess, ASlowReaderHearsAllAndAnIgnoredChildTellsHowItEnded) {

@@ -71,7 +71,9 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
     case ChatEngine::codex:
         list = {"exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only"};
         addModel("-m");
-        list.push_back("-");
+        // Somebody in the meeting may talk it into reading the user's files: it would run commands, and look
+        // at pictures. Versions that can't be kept from the latter ignore the setting.
+        list.insert(list.end(), {"--disable", "shell_tool", "-c", "features.view_image=false", "-"});
         break;
     case ChatEngine::gemini:
         list = {

@@ -17,7 +17,7 @@ TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
 
     EXPECT_THAT(arguments(ChatEngine::codex, " m ", "rules"),
                 ElementsAre("exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only", "-m",
-                            "m", "-"));
+                            "m", "--disable", "shell_tool", "-c", "features.view_image=false", "-"));
     EXPECT_EQ(arguments(ChatEngine::codex, {}, "rules").back(), "-");
 
     const auto gemini = arguments(ChatEngine::gemini, "m", "rules");

@@ -12,10 +12,8 @@
 #include "Platform/Net/Http.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
-#include "Platform/Text/WhiteSpace.h"
 #include "TensylCore/Hub/HubErrors.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace lavena::L {
@@ -25,14 +23,6 @@ namespace {
 using platform::HttpError;
 
 constexpr Text cancelled{"Przerwano.", "Cancelled."};
-
-/// The end of what a program wrote to standard error: there lies the reason.
-std::string lastLines(std::string_view output) {
-    auto lines = platform::text::split(output, "\n");
-    std::erase(lines, "");
-    lines.erase(lines.begin(), lines.end() - std::min<std::ptrdiff_t>(3, std::ssize(lines)));
-    return platform::text::joined(lines, "\n");
-}
 
 std::string sentence(const CLIRunError& error) {
     switch (error.kind) {
@@ -46,7 +36,7 @@ std::string sentence(const CLIRunError& error) {
         return filled(
             {"Program zakończył się błędem ({}). Sprawdź w terminalu, czy jesteś zalogowany.\n{}",
              "The program ended with an error ({}). Check in a terminal that you are signed in.\n{}"},
-            error.status, lastLines(error.message));
+            error.status, error.reason());
     case CLIRunError::Case::answer:
         return filled({"Program zgłosił błąd: {}", "The program reported an error: {}"}, error.message);
     case CLIRunError::Case::emptyAnswer:

@@ -23,6 +23,13 @@ std::string contentText(const JSONValue* content) {
     return platform::text::joined(texts, "\n\n");
 }
 
+/// The error in words, which some programs hand on in the document that their service sent.
+std::optional<std::string> errorIn(std::string_view document) {
+    const CLIEvent said = CLIOutputParser::documentIn(document);
+    if (said.kind != CLIEvent::Case::error) return std::nullopt;
+    return errorIn(said.text).value_or(said.text);
+}
+
 } // namespace
 
 std::string CLIPrompt::render(std::optional<std::string_view> system, const JSONValue::Array& messages) {
@@ -61,10 +68,11 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     }
     parser.finish();
     // What the program says itself explains more than its exit status.
-    if (parser.errorMessage()) throw CLIRunError::answer(*parser.errorMessage());
+    if (const auto& message = parser.errorMessage())
+        throw CLIRunError::answer(errorIn(*message).value_or(*message));
     if (failure) {
-        const CLIEvent reason = CLIOutputParser::documentIn(failure->message);
-        throw reason.kind == CLIEvent::Case::error ? CLIRunError::answer(reason.text) : *failure;
+        const auto reason = errorIn(failure->message);
+        throw reason ? CLIRunError::answer(*reason) : *failure;
     }
     if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
         throw CLIRunError::emptyAnswer();

@@ -17,6 +17,11 @@ const std::string* typedText(const JSONValue* object, std::string_view type, std
     return found && *found == type ? object->findText(key) : nullptr;
 }
 
+const std::string* firstText(const JSONValue* list) {
+    const JSONValue::Array* values = list ? list->arrayValue() : nullptr;
+    return values && !values->empty() ? values->front().stringValue() : nullptr;
+}
+
 } // namespace
 
 CLIEvent CLIOutputParser::answer(std::string text) {
@@ -62,15 +67,13 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
     }
     if (type != "result") return {};
     const std::string* result = event.findText("result");
-    const std::string* subtype = event.findText("subtype");
-    if (const JSONValue* failed = event.find("is_error"); failed && failed->boolValue() == true) {
-        const std::string* message = result ? result : subtype;
+    const JSONValue* failed = event.find("is_error");
+    if ((failed && failed->boolValue() == true) || (unfinished_ && !result)) {
+        const std::string* message = result ? result : firstText(event.find("errors"));
+        if (!message) message = event.findText("subtype");
         return error(message ? *message : "error");
     }
-    if (unfinished_) {
-        if (!result) return error(subtype ? *subtype : "error");
-        return answer(text_.substr(0, *unfinished_) + *result);
-    }
+    if (unfinished_) return answer(text_.substr(0, *unfinished_) + *result);
     return result && !sawDelta_ ? answer(*result) : CLIEvent();
 }
 
@@ -90,7 +93,7 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
 }
 
 CLIEvent CLIOutputParser::documentIn(std::string_view output) {
-    CLIEvent trouble;
+    CLIEvent last;
     for (std::size_t start; (start = output.find('{')) != output.npos;) {
         output.remove_prefix(start);
         try {
@@ -99,14 +102,14 @@ CLIEvent CLIOutputParser::documentIn(std::string_view output) {
             const platform::Json* message = details ? details->find("message") : nullptr;
             const platform::Json* response = document.find("response");
             if (message && message->string())
-                trouble = {CLIEvent::Case::error, *message->string()};
+                last = {CLIEvent::Case::error, *message->string()};
             else if (response && response->string())
-                return {CLIEvent::Case::answer, *response->string()};
+                last = {CLIEvent::Case::answer, *response->string()};
         } catch (const platform::JsonError&) {
             output.remove_prefix(1);
         }
     }
-    return trouble;
+    return last;
 }
 
 CLIEvent CLIOutputParser::finish() {

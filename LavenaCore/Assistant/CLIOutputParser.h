@@ -36,8 +36,8 @@ public:
     /// Once, after the last line.
     CLIEvent finish();
 
-    /// The answer in the first JSON document that holds one, else the last error: what was reported before an
-    /// answer was a passing trouble. Notices may stand around them.
+    /// What the last JSON document with an answer or an error says: an error before an answer was a passing
+    /// trouble, after it the answer isn't whole. Notices may stand around them.
     static CLIEvent documentIn(std::string_view output);
 
     ChatEngine engine() const { return engine_; }

@@ -1,7 +1,11 @@
 #include "LavenaCore/Assistant/CLIRunError.h"
 
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/WhiteSpace.h"
+
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <tuple>
 #include <utility>
 
@@ -9,13 +13,36 @@ namespace lavena {
 
 namespace {
 
+/// "error: …", "Error loading …", "TypeError: …"
+bool namesError(std::string_view line) {
+    const auto isLetter = [](char byte) { return byte >= 'a' && byte <= 'z'; };
+    const std::string text = platform::text::lowercased(line);
+    const std::string_view firstWord(text.begin(), std::ranges::find_if_not(text, isLetter));
+    return firstWord.ends_with("error");
+}
+
+std::string reasonIn(std::string_view message) {
+    constexpr std::ptrdiff_t longest = 3;
+    auto lines = platform::text::split(message, "\n");
+    const auto isHelp = [](std::string_view line) { return line.starts_with("Usage:"); };
+    if (const auto help = std::ranges::find_if(lines, isHelp); help != lines.begin())
+        lines.erase(help, lines.end());
+    if (const auto error = std::ranges::find_if(lines, namesError); error != lines.end()) {
+        const auto end = std::find(error, lines.end(), "");
+        lines = {error, error + std::min(longest, end - error)};
+    }
+    std::erase(lines, "");
+    lines.erase(lines.begin(), lines.end() - std::min(longest, std::ssize(lines)));
+    return platform::text::joined(lines, "\n");
+}
+
 std::string describe(CLIRunError::Case kind, int status, const std::string& message) {
     switch (kind) {
     case CLIRunError::Case::notFound:
         return "nie znaleziono programu " + message;
     case CLIRunError::Case::failed:
         return fmt::format("program zakończył się błędem ({}){}{}", status, message.empty() ? "" : ": ",
-                           message);
+                           reasonIn(message));
     case CLIRunError::Case::answer:
         return "program zgłosił błąd: " + message;
     case CLIRunError::Case::emptyAnswer:
@@ -35,6 +62,8 @@ CLIRunError CLIRunError::failed(int status, std::string message) {
 }
 CLIRunError CLIRunError::answer(std::string message) { return {Case::answer, 0, std::move(message)}; }
 CLIRunError CLIRunError::emptyAnswer() { return {Case::emptyAnswer, 0, ""}; }
+
+std::string CLIRunError::reason() const { return reasonIn(message); }
 
 bool CLIRunError::operator==(const CLIRunError& other) const {
     return std::tie(kind, status, message) == std::tie(other.kind, other.status, other.message);

@@ -24,6 +24,9 @@ public:
     int status = 0; ///< of `failed`: the exit code, or the signal that ended the program
     std::string message;
 
+    /// At most three lines of `message`: those that name the error, else the last before the program's help.
+    std::string reason() const;
+
     bool operator==(const CLIRunError& other) const;
 
 private:

@@ -76,6 +76,8 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
          "printf 'Note\\n{\\n \"error\": {\\n  \"message\": \"sign in\",\\n  \"code\": 41\\n }\\n}' >&2; "
          "exit 41",
          CLIRunError::answer("sign in")},
+        {ChatEngine::codex, R"(echo '{"type":"error","message":"API: {\"error\":{\"message\":\"quota\"}}"}')",
+         CLIRunError::answer("quota")},
         {ChatEngine::claudeCode, piece(" \\\\n"), CLIRunError::emptyAnswer()},
     };
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;

@@ -34,6 +34,8 @@ TEST(CLIOutputParserTests, ReadsClaudeCode) {
     EXPECT_EQ(read(claude, {DELTA("content_block_delta", "a"), R"({"type":"result","is_error":true})"}),
               "+a !error - text:a error:error");
     EXPECT_EQ(read(claude, {R"({"type":"result","is_error":true,"subtype":"s"})"}), "!s - text: error:s");
+    EXPECT_EQ(read(claude, {R"({"type":"result","is_error":true,"subtype":"s","errors":["e"]})"}),
+              "!e - text: error:e");
 }
 
 TEST(CLIOutputParserTests, AfterALostConnectionClaudeCodesAnswerIsWhole) {
@@ -77,6 +79,8 @@ TEST(CLIOutputParserTests, ReadsGemini) {
               "- - - =Hi text:Hi error:none");
     EXPECT_EQ(read(gemini, {R"(Retrying: [{"error":{"message":"quota"}}])", R"({"response":"Hi"})"}),
               "- - =Hi text:Hi error:none");
+    EXPECT_EQ(read(gemini, {R"({"response":"Hi"})", R"({"error":{"message":"lost"}})"}),
+              "- - !lost text: error:lost");
     EXPECT_EQ(read(gemini, {"", R"({"a":1})", " "}), R"(- - - ={"a":1} text:{"a":1} error:none)");
     EXPECT_EQ(read(gemini, {" "}), "- - text: error:none");
     EXPECT_EQ(read(ChatEngine::api, {R"({"type":"result","result":"x"})"}), "- - text: error:none");

@@ -93,6 +93,7 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
 }
 
 CLIEvent CLIOutputParser::documentIn(std::string_view output) {
+    constexpr const char* wordless = "[object Object]"; // from JavaScript, for an error that isn't text
     CLIEvent last;
     for (std::size_t start; (start = output.find('{')) != output.npos;) {
         output.remove_prefix(start);
@@ -101,7 +102,7 @@ CLIEvent CLIOutputParser::documentIn(std::string_view output) {
             const platform::Json* details = document.find("error");
             const platform::Json* message = details ? details->find("message") : nullptr;
             const platform::Json* response = document.find("response");
-            if (message && message->string())
+            if (message && message->string() && *message->string() != wordless)
                 last = {CLIEvent::Case::error, *message->string()};
             else if (response && response->string())
                 last = {CLIEvent::Case::answer, *response->string()};

@@ -22,21 +22,27 @@ constexpr std::size_t keptErrorBytes = 8192;
 /// How long the program's output may stay open after its end: something that it started may hold it for ever.
 constexpr double drainSeconds = 5;
 
-/// Programs that look around for a project find nothing there. What they keep of the meeting goes with it.
+/// Programs that look around for a project find nothing there, nor in the folders above what other users laid
+/// there: a ".env" in /tmp has Gemini CLI send the question to any server. What is kept of the meeting goes
+/// with it.
 struct WorkFolder {
-    const platform::Path path = platform::folders::temporary() / ("lavena-chat-" + platform::uuid());
+    const platform::Path path = platform::folders::runtime() / ("lavena-chat-" + platform::uuid());
 
     WorkFolder() { platform::files::createFolder(path); }
     WorkFolder(const WorkFolder&) = delete;
     ~WorkFolder() {
         std::error_code ignored; // what can't be removed now, the system clears later
+        const platform::Path asSeenInside = std::filesystem::canonical(path, ignored);
         std::filesystem::remove_all(path, ignored);
         // Gemini CLI can't be told to keep no conversations. They lie under this folder's name, those of its
         // early versions under a digest.
+        using platform::Digest;
+        const platform::Path home =
+            platform::environment::get("GEMINI_CLI_HOME").value_or(platform::folders::home());
         for (const std::string& name : {platform::text::lowercased(path.filename().native()),
-                                        platform::Digest::hex(platform::Digest::Kind::sha256, path.native())})
+                                        Digest::hex(Digest::Kind::sha256, asSeenInside.native())})
             for (const char* kept : {".gemini/tmp", ".gemini/history"})
-                std::filesystem::remove_all(platform::folders::home() / kept / name, ignored);
+                std::filesystem::remove_all(home / kept / name, ignored);
     }
 };
 

@@ -66,6 +66,13 @@ Path temporary() {
     return value && value->starts_with('/') ? *value : "/tmp";
 }
 
+Path runtime() {
+    // After "su" it is still another user's.
+    const auto value = environment::get("XDG_RUNTIME_DIR");
+    const bool isOurs = value && value->starts_with('/') && access(value->c_str(), W_OK) == 0;
+    return isOurs ? Path(*value) : caches();
+}
+
 Path executable() {
     std::error_code failure;
     const std::string path = std::filesystem::read_symlink("/proc/self/exe", failure);

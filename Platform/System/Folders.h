@@ -11,6 +11,7 @@ Path configuration();      ///< $XDG_CONFIG_HOME, else ~/.config
 Path caches();             ///< $XDG_CACHE_HOME, else ~/.cache
 Path documents();          ///< XDG_DOCUMENTS_DIR of user-dirs.dirs, else ~/Documents
 Path temporary();          ///< $TMPDIR, else /tmp
+Path runtime(); ///< nobody else gets there: $XDG_RUNTIME_DIR, which goes with the session, else caches()
 /// The running program's own file; empty when the system does not tell.
 Path executable();
 

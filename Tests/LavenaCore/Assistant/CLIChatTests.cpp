@@ -78,6 +78,9 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
          CLIRunError::answer("sign in")},
         {ChatEngine::codex, R"(echo '{"type":"error","message":"API: {\"error\":{\"message\":\"quota\"}}"}')",
          CLIRunError::answer("quota")},
+        {ChatEngine::gemini,
+         R"(echo '404: {"error":{"message":"no model"}}{"error":{"message":"[object Object]"}}' >&2; exit 1)",
+         CLIRunError::answer("no model")},
         {ChatEngine::claudeCode, piece(" \\\\n"), CLIRunError::emptyAnswer()},
     };
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;

@@ -34,7 +34,7 @@ protected:
     void TearDown() override { EXPECT_TRUE(std::filesystem::is_empty(folder.path())); }
 
     platform::TemporaryFolder folder;
-    test::ScopedEnvironment temporary{"TMPDIR", folder.path().native()};
+    test::ScopedEnvironment place{"XDG_RUNTIME_DIR", folder.path().native()};
 };
 
 TEST_F(CLIRunnerTests, DeliversEveryLine) {

@@ -42,9 +42,13 @@ TEST(Folders, FollowTheDesktopsRules) {
     ScopedEnvironment variables[] = {{"HOME", home.string()},
                                      {"XDG_DATA_HOME", "relative/is/ignored"},
                                      {"XDG_CACHE_HOME", "/elsewhere"},
+                                     {"XDG_RUNTIME_DIR", home.string()},
                                      {"XDG_CONFIG_HOME", std::nullopt}};
     EXPECT_EQ(folders::applicationSupport(), home / ".local/share");
     EXPECT_EQ(folders::caches(), "/elsewhere");
+    EXPECT_EQ(folders::runtime(), home);
+    environment::set("XDG_RUNTIME_DIR", "/run/user/missing");
+    EXPECT_EQ(folders::runtime(), "/elsewhere");
     EXPECT_EQ(files::expandingTilde("~/a"), (home / "a").string());
     EXPECT_EQ(files::expandingTilde("~user/a"), "~user/a");
 

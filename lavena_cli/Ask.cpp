@@ -103,8 +103,8 @@ void ask(Session& session) {
                                                    streamed += piece;
                                                    platform::streams::writeOutput(withoutCommands(piece));
                                                });
-    // After a lost connection the program may have begun anew.
-    if (!streamed.ends_with(answer))
+    // After a lost connection the program has begun anew, right behind the half that it had told.
+    if (streamed != answer)
         platform::streams::writeOutput((streamed.empty() ? "" : "\n\n") + withoutCommands(answer));
     platform::streams::writeOutput("\n");
     platform::streams::writeErrors(fmt::format("czas odpowiedzi: {:.1f} s\n", stopwatch.seconds()));

@@ -28,8 +28,10 @@ std::string readShellPath() {
         // A program that the profile started may keep the pipe when the shell itself has long answered.
         const bool hung = result.timedOut && result.exit.signal != 0;
         if (hung || result.output.empty() || !platform::utf8::isValid(result.output)) return usual;
-        // A profile may say something to its user, mostly before the answer, which begins with a folder.
-        return result.output.substr(result.output.rfind("\n/") + 1) + ":" + usual;
+        // A profile may say something to its user or clear his screen, mostly before the answer, which begins
+        // with a folder.
+        const auto answer = result.output.find('/', result.output.rfind("\n/") + 1);
+        return result.output.substr(answer != std::string::npos ? answer : 0) + ":" + usual;
     } catch (const platform::LaunchError&) {
         return usual;
     }

@@ -24,6 +24,7 @@ TEST(CLILocatorTests, AsksTheLoginShell) {
     const std::string much(200'000, 'x'); // more than a pipe holds
     EXPECT_EQ(pathOfShell("head -c 200000 /dev/zero | tr '\\0' x"), much + ":" + usual);
     EXPECT_EQ(pathOfShell("echo Now using node v20; printf /node:/bin"), "/node:/bin:" + usual);
+    EXPECT_EQ(pathOfShell(R"(printf '\033[H\033[2J'; printf /node:/bin)"), "/node:/bin:" + usual);
     EXPECT_THAT(pathOfShell("printf /node:/bin; echo Good; echo bye"), testing::StartsWith("/node:"));
     EXPECT_EQ(pathOfShell("exit 0"), usual);
     EXPECT_EQ(pathOfShell("printf '\\377'"), usual);

@@ -311,10 +311,9 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
     timers.add([&] {
         for (int seconds = 0; !child.waitFor(1);)
             if (caller.isCancelled() && ++seconds == patienceSeconds) child.kill();
-        if (caller.isCancelled()) {
-            child.kill(); // whatever it started and didn't take along
+        if (caller.isCancelled())
             endPipes(0);
-        } else if (limits.drainSeconds)
+        else if (limits.drainSeconds)
             endPipes(*limits.drainSeconds);
     });
     transfers.add([&] {
@@ -338,7 +337,10 @@ ChildResult run(ChildOptions options, std::string_view input, const RunOptions& 
     result.exit = child.wait();
     transfers.results();
     result.timedOut = timedOut;
-    if (caller.isCancelled()) throw CancellationError();
+    if (caller.isCancelled()) {
+        child.kill(); // whatever it started and didn't take along
+        throw CancellationError();
+    }
     return result;
 }
 

@@ -84,12 +84,16 @@ TEST(ChildProcess, ACancelledRunLeavesNothingRunning) {
     const TemporaryFolder folder;
     const Path pipe = folder / "pipe"; // open for as long as the program's own child lives
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-    const Task<> task([&] { run(shell("trap '' TERM; sleep 1000 >" + pipe.native() + " & wait"), ""); });
-    const Descriptor reading(open(pipe.c_str(), O_RDONLY));
-    task.cancel();
-    EXPECT_THROW(task.value(), CancellationError);
-    char byte;
-    EXPECT_EQ(read(reading.get(), &byte, 1), 0);
+    const std::string child = "sleep 1000 >" + pipe.native() + " 2>&1";
+    for (const std::string& deaf :
+         {"trap '' TERM; " + child + " & wait", "(trap '' TERM; " + child + ") & wait"}) {
+        const Task<> task([&] { run(shell(deaf), ""); });
+        const Descriptor reading(open(pipe.c_str(), O_RDONLY));
+        task.cancel();
+        EXPECT_THROW(task.value(), CancellationError);
+        char byte;
+        EXPECT_EQ(read(reading.get(), &byte, 1), 0);
+    }
 }
 
 TEST(ChildProcess, ASlowReaderHearsAllAndAnIgnoredChildTellsHowItEnded) {

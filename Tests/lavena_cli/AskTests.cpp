@@ -52,6 +52,12 @@ TEST_F(AskTests, SendsTheChosenMeetingAndPrintsTheAnswer) {
         platform::files::read(asked),
         AllOf(HasSubstr("--model opus"), HasSubstr("Rozmówcy: To jest Drugie."), HasSubstr("Co nowego?")));
 
+    // The connection was lost, and somebody in the meeting has a command for the terminal.
+    const std::string start = R"({"type":"stream_event","event":{"type":"message_start"}})"
+                              "\n";
+    install("claude", start + piece("Ża") + start + piece("Żaba\\u001b[2J"));
+    EXPECT_EQ(program.run({"ask", "Co?"}).output, "ŻaŻaba[2J\n\nŻaba[2J\n");
+
     install("codex", R"({"type":"item.completed","item":{"type":"agent_message","text":"Nic."}})"
                      "\n");
     const auto first =

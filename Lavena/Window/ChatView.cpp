@@ -13,6 +13,7 @@
 #include <QVBoxLayout>
 
 #include <algorithm>
+#include <functional>
 
 namespace lavena {
 
@@ -24,12 +25,12 @@ namespace {
 /// Buttons in as many columns as there is room for, so that each title is wholly seen.
 class QuickActions : public QWidget {
 public:
-    explicit QuickActions(AppModel& model) : grid_(new QGridLayout(this)) {
+    explicit QuickActions(const std::function<void(std::string_view)>& ask) : grid_(new QGridLayout(this)) {
         grid_->setContentsMargins({});
         grid_->setSpacing(step(1.25));
         for (const QuickAction action : allQuickActions) {
             auto* button = makeButton(L::quickAction(rawValue(action)),
-                                      [&model, action] { model.ask(prompt(action, preferredLanguage())); });
+                                      [ask, action] { ask(prompt(action, preferredLanguage())); });
             button->setFont(Style::font(Style::TextSize::caption, QFont::Normal));
             button->setMinimumWidth(1);
             button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
@@ -77,7 +78,7 @@ ChatView::ChatView(AppModel& model)
     : View(model),
       items_(new ChatItems),
       noMeeting_(new Label(L::noMeeting(), Colour::softer)),
-      quickActions_(new QuickActions(model)),
+      quickActions_(new QuickActions([this](std::string_view question) { ask(question); })),
       question_(new TextField(L::askPlaceholder(), 1, 5)),
       send_(makeButton(L::send(), [this] { send(); })),
       stop_(makeButton(L::stopAnswer(), [this] { model_.cancelAsk(); })),
@@ -120,9 +121,13 @@ ChatView::ChatView(AppModel& model)
     changed(Changes::all());
 }
 
+bool ChatView::ask(std::string_view question) {
+    question_->setFocus(); // the button can't be used for now, and the next question may follow
+    return model_.ask(question);
+}
+
 void ChatView::send() {
-    question_->setFocus(); // the button goes, and the next question may follow
-    if (model_.ask(question_->text())) question_->clear();
+    if (ask(question_->text())) question_->clear();
 }
 
 void ChatView::changed(Changes changes) {
@@ -136,7 +141,7 @@ void ChatView::changed(Changes changes) {
     question_->setEnabled(hasMeeting);
     send_->setVisible(!isAnswering);
     send_->setEnabled(model_.canAsk(question_->text()));
-    if (!isAnswering && stop_->hasFocus()) question_->setFocus();
+    if (!isAnswering && window()->focusWidget() == stop_) question_->setFocus();
     stop_->setVisible(isAnswering);
     privacy_->setText(L::chatPrivacyNote(state().settings.engine()));
     const bool showsUsage = state().settings.showUsage && chat && chat->usage;

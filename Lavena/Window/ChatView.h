@@ -2,6 +2,8 @@
 
 #include "Lavena/Controls/View.h"
 
+#include <string_view>
+
 class QPushButton;
 
 namespace lavena {
@@ -18,6 +20,7 @@ public:
 
 private:
     void changed(Changes changes) override;
+    bool ask(std::string_view question);
     void send();
 
     ChatItems* items_;

@@ -84,16 +84,24 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     EXPECT_EQ(field().text(), "And then?");
     button(L::stopAnswer())->setFocus();
     button(L::stopAnswer())->click();
+    QWidget other; // a window in which the user goes on meanwhile
+    other.show();
+    other.activateWindow();
+    QApplication::processEvents();
     pump();
     EXPECT_EQ(rows().back(), L::notice() + L::answerStopped());
-    EXPECT_EQ(window->focusWidget(), &field());
+    window->activateWindow();
+    QApplication::processEvents();
+    EXPECT_EQ(QApplication::focusWidget(), &field());
 
     // What the buttons ask has nothing to do with what is being typed.
     server.on("/v1/messages", {.body = answer});
+    button(L::quickAction("openQuestions"))->setFocus();
     button(L::quickAction("openQuestions"))->click();
     pump();
     EXPECT_EQ(field().text(), "And then?");
     EXPECT_TRUE(canSend() && canAct());
+    EXPECT_EQ(window->focusWidget(), &field());
     const auto all = rows();
     EXPECT_THAT(std::vector(all.end() - 4, all.end()),
                 ElementsAre(L::you() + std::string(prompt(QuickAction::openQuestions, Language::english)),

@@ -45,8 +45,10 @@ Alert::Answer Alert::ask(QWidget* parent) const {
     buttons->addStretch();
     auto* no = makeButton(L::cancel(), [&dialog] { dialog.reject(); });
     auto* yes = makeButton(accept, [&dialog] { dialog.accept(); });
-    buttons->addWidget(no);
-    buttons->addWidget(yes);
+    for (auto* button : {no, yes}) {
+        button->setAutoDefault(true); // Return presses the one that Tab has reached
+        buttons->addWidget(button);
+    }
     column->addLayout(buttons);
     if (isDangerous) {
         QPalette palette = yes->palette();

@@ -142,10 +142,10 @@ inline constexpr Text deleteBody{
     "Transkrypcja tego spotkania zostanie trwale usunięta z tego komputera.",
     "The transcript of this meeting will be permanently deleted from this computer.",
 };
-/// Behind it where no transcript file is found: an exported one, or one in an earlier folder, isn't known.
-inline constexpr Text deletedCopiesStay{
-    "Kopie zapisane w innych folderach pozostaną.",
-    "Copies saved in other folders stay.",
+/// Behind it where no transcript file is found: one that was exported or moved isn't known.
+inline constexpr Text deletedFilesStay{
+    "Pliki transkrypcji, jeśli istnieją, pozostaną.",
+    "Its transcript files, if there are any, stay.",
 };
 inline constexpr Text removeKeyQuestion{"Usunąć klucz API?", "Remove the API key?"};
 inline constexpr Text removeKeyMessage{

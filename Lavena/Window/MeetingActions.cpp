@@ -45,10 +45,13 @@ void MeetingActions::rename(AppModel& model, const Meeting& meeting, QWidget* ow
 
     auto* buttons = new QHBoxLayout;
     buttons->addStretch();
-    buttons->addWidget(makeButton(L::cancel(), [&dialog] { dialog.reject(); }));
+    auto* cancel = makeButton(L::cancel(), [&dialog] { dialog.reject(); });
     auto* save = makeButton(L::save(), [&dialog] { dialog.accept(); });
+    for (auto* button : {cancel, save}) {
+        button->setAutoDefault(true); // Return presses the one that Tab has reached
+        buttons->addWidget(button);
+    }
     save->setDefault(true);
-    buttons->addWidget(save);
     column->addLayout(buttons);
     const auto allow = [=] { save->setEnabled(!field->text().trimmed().isEmpty()); };
     QObject::connect(field, &QLineEdit::textChanged, save, allow);
@@ -63,7 +66,7 @@ void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidge
         if (!owner || QApplication::activeModalWidget()) return;
         if (model.state().recording.concerns(meeting.id)) return;
         const std::string message =
-            L::deleteBody() + "\n\n" + (file ? L::deletedFileStays(file->string()) : L::deletedCopiesStay());
+            L::deleteBody() + "\n\n" + (file ? L::deletedFileStays(file->string()) : L::deletedFilesStay());
         if (Alert{.title = L::deleteTitle(meeting.title),
                   .message = message,
                   .accept = L::deleteMeeting(),

@@ -11,6 +11,7 @@
 #include <QScrollArea>
 #include <QShowEvent>
 #include <QStackedWidget>
+#include <QTimer>
 #include <QVBoxLayout>
 
 #include <array>
@@ -100,8 +101,12 @@ void SetupView::showEvent(QShowEvent* event) {
 void SetupView::hideEvent(QHideEvent* event) {
     QWidget::hideEvent(event);
     if (event->spontaneous()) return; // the window is only minimised
-    for (QScrollArea*& pane : parts_->made)
-        if (pane) std::exchange(pane, nullptr)->deleteLater();
+    // To come forward it may be hidden and shown at once: what is being typed stays.
+    QTimer::singleShot(0, this, [this] {
+        if (isVisible()) return;
+        for (QScrollArea*& pane : parts_->made)
+            if (pane) std::exchange(pane, nullptr)->deleteLater();
+    });
 }
 
 void SetupView::changed(Changes changes) {

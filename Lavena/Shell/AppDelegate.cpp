@@ -7,6 +7,7 @@
 #include "Lavena/Shell/MenuContent.h"
 #include "Lavena/Shell/QtMainLoop.h"
 #include "Lavena/Texts/L.h"
+#include "Lavena/Window/Foreground.h"
 #include "Lavena/Window/MainWindow.h"
 #include "Platform/Desktop/Notifications.h"
 
@@ -114,7 +115,7 @@ void AppDelegate::openPanel(const std::string& activationToken) {
         window_ = std::make_unique<MainWindow>(model_);
         window_->installEventFilter(this);
     }
-    window_->bringForward(plain(activationToken));
+    bringForward(*window_, plain(activationToken));
 }
 
 QWidget* AppDelegate::visibleWindow() const {

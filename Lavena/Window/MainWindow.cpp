@@ -11,7 +11,6 @@
 #include "Lavena/Window/Sidebar.h"
 #include "Lavena/Window/TranscriptView.h"
 
-#include <QApplication>
 #include <QHBoxLayout>
 #include <QMenuBar>
 #include <QPainter>
@@ -112,7 +111,9 @@ MainWindow::MainWindow(AppModel& model) : parts_(std::make_unique<Parts>(model))
     line->addWidget(makeMenus(model, this), 0, Qt::AlignVCenter);
     line->addStretch();
     line->addWidget(parts.record = new RecordButton(model));
-    connect(new QShortcut(QKeySequence("Ctrl+Shift+R"), this), &QShortcut::activated, this, [&parts] {
+    auto* record = new QShortcut(QKeySequence("Ctrl+Shift+R"), this);
+    record->setAutoRepeat(false); // held down, it would stop what it has started
+    connect(record, &QShortcut::activated, this, [&parts] {
         if (parts.record->isEnabled()) parts.record->press();
     });
 
@@ -168,19 +169,6 @@ void MainWindow::chooseSize() {
 }
 
 MainWindow::~MainWindow() { parts_->model.removeObserver(*this); }
-
-void MainWindow::bringForward(const QString& activationToken) {
-    // Qt hands the token to the desktop with the next activation, and sets it itself when the tray has one.
-    constexpr auto token = "XDG_ACTIVATION_TOKEN";
-    if (!activationToken.isEmpty()) qputenv(token, activationToken.toUtf8());
-    // Without one (GNOME's notifications have none) only a new window comes forward on Wayland.
-    if (QGuiApplication::platformName().startsWith("wayland") && !qEnvironmentVariableIsSet(token) &&
-        !isActiveWindow() && !QApplication::activeModalWidget())
-        hide();
-    isMinimized() ? showNormal() : show();
-    raise();
-    activateWindow();
-}
 
 /// A control that goes, or can't be used for now, hands the keyboard on: not to the button that records.
 bool MainWindow::focusNextPrevChild(bool isNext) {

@@ -17,9 +17,6 @@ public:
     explicit MainWindow(AppModel& model);
     ~MainWindow() override;
 
-    /// Shows it above the other programs' windows. The token is what the desktop gave for that; may be empty.
-    void bringForward(const QString& activationToken = {});
-
 protected:
     bool focusNextPrevChild(bool isNext) override;
     void showEvent(QShowEvent* event) override;

@@ -12,7 +12,10 @@
 #include <QPainter>
 #include <QRadioButton>
 #include <QShowEvent>
+#include <QTimer>
 #include <QVBoxLayout>
+
+#include <utility>
 
 namespace lavena {
 
@@ -62,7 +65,7 @@ Onboarding::Onboarding(AppModel& model)
 
 void Onboarding::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
-    if (event->spontaneous()) return; // the window was only out of sight: what is chosen stays
+    if (event->spontaneous() || std::exchange(isOpen_, true)) return;
     const LavenaSettings& settings = state().settings;
     (settings.autoRecord ? automatically_ : byHand_)->setChecked(true);
     updates_->setChecked(settings.checkUpdatesAutomatically);
@@ -71,6 +74,13 @@ void Onboarding::showEvent(QShowEvent* event) {
                                      : settings.language;
     continue_->setFocus();
     language_->setCurrentIndex(std::max(0, language_->findData(plain(language))));
+}
+
+void Onboarding::hideEvent(QHideEvent* event) {
+    QWidget::hideEvent(event);
+    // What is chosen stays while the window is only out of sight, or hidden and shown at once to come
+    // forward.
+    if (!event->spontaneous()) QTimer::singleShot(0, this, [this] { isOpen_ = isVisible(); });
 }
 
 void Onboarding::keyPressEvent(QKeyEvent* event) {

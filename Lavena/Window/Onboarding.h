@@ -17,6 +17,7 @@ public:
 
 private:
     void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
@@ -24,6 +25,7 @@ private:
     QComboBox* language_;
     Switch* updates_;
     QPushButton* continue_;
+    bool isOpen_ = false; ///< the choices are the user's
 };
 
 } // namespace lavena

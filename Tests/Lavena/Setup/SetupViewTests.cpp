@@ -248,6 +248,10 @@ TEST_F(SetupViewTests, AKeyStaysInItsFieldUntilItIsStored) {
     EXPECT_FALSE(button(L::save())->isEnabled());
     press(field, Qt::Key_Return);
     type(field, "key ");
+    window->hide(); // to come forward on Wayland
+    window->show();
+    pump();
+    ASSERT_EQ(named<QLineEdit>(L::apiKey()), field) << "a new pane";
     keyring->failure = platform::DesktopError({}, "locked");
     press(field, Qt::Key_Return);
     pump();

@@ -1,9 +1,11 @@
 #include "Lavena/Controls/Switch.h"
+#include "Lavena/Controls/TextField.h"
 #include "Lavena/Setup/SetupView.h"
 #include "Lavena/Texts/L.h"
 #include "Lavena/Window/Banners.h"
 #include "Lavena/Window/ChatView.h"
 #include "Lavena/Window/Onboarding.h"
+#include "Lavena/Window/RecordButton.h"
 #include "Lavena/Window/Sidebar.h"
 #include "Lavena/Window/StartFlow.h"
 #include "Lavena/Window/TranscriptView.h"
@@ -16,6 +18,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QMenuBar>
+#include <QPushButton>
 #include <QRadioButton>
 #include <QScreen>
 
@@ -109,6 +112,10 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
             EXPECT_TRUE(reached.contains(each));
         }
         EXPECT_GT(reached.size(), 2u);
+        std::set<QWidget*> backwards;
+        while (backwards.insert(window->focusWidget()).second)
+            press(window->focusWidget(), Qt::Key_Backtab, Qt::ShiftModifier);
+        EXPECT_EQ(backwards, reached);
     };
     model->setSelection(SidebarItem{meeting});
     check();
@@ -129,6 +136,20 @@ TEST_F(MainWindowTests, OpensOnTheMeetingsAndNotOnTheButtonThatRecords) {
     button(L::continueSetup())->click();
     pump();
     EXPECT_EQ(window->focusWidget(), find<Sidebar>());
+}
+
+TEST_F(MainWindowTests, AControlThatGoesNeverHandsTheKeyboardToTheButtonThatRecords) {
+    const auto meeting = store("Plan", {"Something."});
+    open();
+    model->setSelection(SidebarItem{meeting});
+    pump();
+    find<TextField>()->setPlainText("When?");
+    auto* last = button(L::send());
+    last->setFocus();
+    ASSERT_TRUE(last->hasFocus());
+    last->hide();
+    EXPECT_TRUE(QApplication::focusWidget());
+    EXPECT_FALSE(find<RecordButton>()->isAncestorOf(QApplication::focusWidget()));
 }
 
 TEST_F(MainWindowTests, EachMenuHasAKeyOfItsOwn) {
@@ -250,6 +271,13 @@ TEST_F(MainWindowTests, AStartByHandAsksForTheOthersConsent) {
         },
         [this] { button(L::startMeeting())->click(); }));
     EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_TRUE(answering(
+        [](QDialog& dialog) {
+            for (auto* each : dialog.findChildren<QPushButton*>())
+                if (each->text().toStdString() == L::cancel()) press(each, Qt::Key_Return);
+        },
+        [this] { button(L::startMeeting())->click(); }));
+    EXPECT_TRUE(state().recording.isIdle()) << "Return on Cancel started it";
     EXPECT_TRUE(state().settings.consentReminder); // the check box belongs to the other answer
     EXPECT_TRUE(start(true));
     EXPECT_FALSE(state().settings.consentReminder);
@@ -298,6 +326,8 @@ TEST_F(MainWindowTests, TheFirstRunAsksUntilItIsAnswered) {
         window->showMinimized();
         pump();
         window->showNormal();
+        window->hide(); // to come forward on Wayland
+        window->show();
         press(questions, Qt::Key_Return);
         pump();
         EXPECT_FALSE(find<Onboarding>());

@@ -31,8 +31,9 @@ QString nameOf(const platform::Path& path) { return QFile::decodeName(path.c_str
 
 /// A dialog that isn't told at once where to begin looks where the last one was: perhaps on a disk that no
 /// longer answers.
-QFileDialog* makeDialog(QWidget* parent, std::string_view title, const QString& folder) {
-    return new QFileDialog(parent, plain(title), folder); // GNOME's own has no title unless it is given one
+QFileDialog* makeDialog(QWidget* parent, std::string_view command, const QString& folder) {
+    // GNOME's own has no title unless it is given one.
+    return new QFileDialog(parent, plain(command).remove(u'…'), folder);
 }
 
 void ask(QFileDialog* dialog, const AppServices::PathReceiver& receive) {
@@ -71,6 +72,11 @@ AppDelegate::AppDelegate(AppServices services)
     QCoreApplication::setQuitLockEnabled(false);
     qApp->installEventFilter(this);
     connect(qApp, &QGuiApplication::commitDataRequest, this, &AppDelegate::endSession, Qt::DirectConnection);
+    // The user decides in the setup whether Lavena opens at login. Restored, it would open its window, too.
+    connect(
+        qApp, &QGuiApplication::saveStateRequest, this,
+        [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); },
+        Qt::DirectConnection);
 }
 
 AppDelegate::~AppDelegate() { mailbox_->close(); }
@@ -138,7 +144,9 @@ bool AppDelegate::eventFilter(QObject* object, QEvent* event) {
         return false; // closed, it stays in the tray
     }
     event->ignore();
-    mailbox_->post([this] { quit(Quitting::By::user); }); // whoever sent it waits for no answer of the user's
+    // The session's manager, who ends programs, waits for no answer of the user's.
+    const auto by = object == qApp ? Quitting::By::system : Quitting::By::user;
+    mailbox_->post([this, by] { quit(by); });
     return true;
 }
 
@@ -155,14 +163,13 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
 
 /// The session goes on with its end when this returns.
 void AppDelegate::endSession(QSessionManager& session) {
-    // The user decides in the setup whether Lavena opens at login. Restored, it would open its window, too.
-    session.setRestartHint(QSessionManager::RestartNever);
     const auto isRecording = [this] { return !model_.state().recording.isIdle(); };
     if (!isRecording()) return;
-    if (session.allowsInteraction()) {
-        if (!confirmQuitting()) return session.cancel();
-        session.release();
-    }
+    // Xfce asks in the same way when the user only saves the session for later. Where it ends after all, the
+    // order to end follows.
+    if (!session.allowsInteraction()) return;
+    if (!confirmQuitting()) return session.cancel();
+    session.release();
     quit(Quitting::By::system);
     while (isRecording()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
 }

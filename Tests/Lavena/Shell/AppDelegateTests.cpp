@@ -44,6 +44,23 @@ TEST_F(AppDelegateTests, WithoutATrayTheWindowIsThereAndItsCloseEndsTheProgram) 
     EXPECT_TRUE(delegate.isQuitting());
 }
 
+TEST_F(AppDelegateTests, TheEndOfTheSessionWaitsForNoAnswer) {
+    AppDelegate delegate(services);
+    delegate.model().prepareModel();
+    waitFor([&] { return !delegate.model().isBusy(); });
+    delegate.model().startMeeting();
+    waitFor([&] { return delegate.model().state().recording.isRecording(); });
+    QEvent end(QEvent::Quit);
+    EXPECT_FALSE(answering([](QDialog& dialog) { dialog.reject(); },
+                           [&] {
+                               QApplication::sendEvent(qApp, &end);
+                               loop.runDue();
+                               QApplication::processEvents();
+                           }));
+    EXPECT_TRUE(delegate.isQuitting());
+    waitFor([&] { return delegate.model().state().recording.isIdle(); });
+}
+
 TEST_F(AppDelegateTests, TheMenuSaysWhatGoesOn) {
     services.audioActivity = [] {
         return std::vector<AudioClientActivity>{{"talk", "org.example.Talk", "Tom & Co", {}, true, true}};

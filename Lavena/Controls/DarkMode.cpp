@@ -6,6 +6,7 @@
 #include <QDBusPendingReply>
 #include <QDBusVariant>
 #include <QGuiApplication>
+#include <QTimer>
 
 #include <memory>
 #include <utility>
@@ -14,10 +15,12 @@ namespace lavena {
 
 namespace {
 
+constexpr const char* service = "org.freedesktop.portal.Desktop";
+constexpr const char* path = "/org/freedesktop/portal/desktop";
+constexpr const char* interface = "org.freedesktop.portal.Settings";
+
 QDBusMessage question() {
-    auto question =
-        QDBusMessage::createMethodCall("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
-                                       "org.freedesktop.portal.Settings", "Read");
+    auto question = QDBusMessage::createMethodCall(service, path, interface, "Read");
     question << "org.freedesktop.appearance"
              << "color-scheme";
     return question;
@@ -43,20 +46,27 @@ std::optional<bool> DarkMode::wanted() {
 }
 
 void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> tell) {
-    QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged,
-                     [tell = std::move(tell),
-                      known = std::make_shared<std::optional<bool>>(known)](Qt::ApplicationState state) {
-                         if (state != Qt::ApplicationActive) return;
-                         auto* answer = new QDBusPendingCallWatcher(
-                             QDBusConnection::sessionBus().asyncCall(question()), qGuiApp);
-                         QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, tell, known] {
-                             answer->deleteLater();
-                             if (answer->isError()) return;
-                             const auto wanted = meaning(answer->reply());
-                             // GNOME takes its wish back where the user wants light windows again.
-                             if (std::exchange(*known, wanted) != wanted) tell(wanted.value_or(false));
-                         });
-                     });
+    const auto ask = [tell = std::move(tell), known = std::make_shared<std::optional<bool>>(known)] {
+        auto* answer =
+            new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(question()), qGuiApp);
+        QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, tell, known] {
+            answer->deleteLater();
+            if (answer->isError()) return;
+            const auto wanted = meaning(answer->reply());
+            // GNOME takes its wish back where the user wants light windows again.
+            if (std::exchange(*known, wanted) != wanted) tell(wanted.value_or(false));
+        });
+    };
+    // Where the service came later than the program, nobody has told of the first wish.
+    QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, [ask](Qt::ApplicationState state) {
+        if (state == Qt::ApplicationActive) ask();
+    });
+    constexpr int patienceMilliseconds = 500; // a Qt theme that follows the desktop by itself goes first
+    auto* soon = new QTimer(qGuiApp);
+    soon->setSingleShot(true);
+    soon->setInterval(patienceMilliseconds);
+    QObject::connect(soon, &QTimer::timeout, ask);
+    QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", soon, SLOT(start()));
 }
 
 } // namespace lavena

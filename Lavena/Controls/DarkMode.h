@@ -8,7 +8,7 @@ namespace lavena::DarkMode {
 
 /// Nothing where the desktop doesn't say. Waits a tenth of a second at most.
 std::optional<bool> wanted();
-/// Calls the function when the program comes to the front and the desktop no longer wants what was `known`.
+/// Calls the function when the desktop no longer wants what was `known`.
 void watch(std::optional<bool> known, std::function<void(bool)> tell);
 
 } // namespace lavena::DarkMode

@@ -41,6 +41,13 @@ TEST(DarkModeTests, AsksTheDesktop) {
     }
     EXPECT_THAT(told, testing::ElementsAre(true, false)) << "no wish any more: light again";
 
+    scheme = 1; // chosen beside a window that stays where it is
+    portal.tell("SettingChanged",
+                g_variant_new("(ssv)", "org.freedesktop.appearance", "color-scheme", g_variant_new_uint32(1)),
+                "org.freedesktop.portal.Settings");
+    while (told.size() < 3) application.processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_TRUE(told.back());
+
     scheme.reset(); // a desktop that hangs
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);
 }

@@ -43,9 +43,10 @@ public:
         g_dbus_connection_close_sync(connection_.get(), nullptr, nullptr);
     }
 
-    void emit(const char* signal, GVariant* values) {
-        g_dbus_connection_emit_signal(connection_.get(), nullptr, path_.c_str(), name_.c_str(), signal,
-                                      values, nullptr);
+    /// The interface has the service's name, unless it is given.
+    void tell(const char* signal, GVariant* values, const char* interface = nullptr) {
+        g_dbus_connection_emit_signal(connection_.get(), nullptr, path_.c_str(),
+                                      interface ? interface : name_.c_str(), signal, values, nullptr);
     }
 
 private:

@@ -66,12 +66,12 @@ TEST(Notifications, ShowPlainTextAndHandTheirClicksBack) {
     EXPECT_THAT(shown.all(),
                 ElementsAre("Lavena|Call <b>|1 &lt; 2 &amp; 3", "Lavena|Rozmowa zakończona|1 < 2 & 3"));
 
-    desktop.emit("ActionInvoked", g_variant_new("(us)", 99, "default")); // another program's
-    desktop.emit("ActivationToken", g_variant_new("(us)", 12, "forward"));
-    desktop.emit("ActionInvoked", g_variant_new("(us)", 12, "default"));
-    desktop.emit("NotificationClosed", g_variant_new("(uu)", 11, 1));
-    desktop.emit("ActionInvoked", g_variant_new("(us)", 11, "default"));
-    desktop.emit("ActionInvoked", g_variant_new("(us)", 12, "default"));
+    desktop.tell("ActionInvoked", g_variant_new("(us)", 99, "default")); // another program's
+    desktop.tell("ActivationToken", g_variant_new("(us)", 12, "forward"));
+    desktop.tell("ActionInvoked", g_variant_new("(us)", 12, "default"));
+    desktop.tell("NotificationClosed", g_variant_new("(uu)", 11, 1));
+    desktop.tell("ActionInvoked", g_variant_new("(us)", 11, "default"));
+    desktop.tell("ActionInvoked", g_variant_new("(us)", 12, "default"));
     test::waitUntil("the clicks", [&] { return clicked.all().size() == 2; });
     EXPECT_THAT(clicked.all(), ElementsAre("second|forward", "second|"));
 }

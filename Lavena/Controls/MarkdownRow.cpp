@@ -45,7 +45,7 @@ void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font) {
         if (canBeFollowed(piece.link)) {
             format.setAnchor(true);
             format.setAnchorHref(plain(piece.link));
-            format.setForeground(Style::colour(Colour::accent));
+            format.setForeground(Style::colour(Colour::inAccent));
         }
         cursor.insertText(inParagraph(piece.text), format);
     }

@@ -32,6 +32,28 @@ QColor mixed(const QColor& a, const QColor& b, double shareOfB) {
     return QColor::fromRgbF(mix(a.redF(), b.redF()), mix(a.greenF(), b.greenF()), mix(a.blueF(), b.blueF()));
 }
 
+/// As the eye sees it, from 1 to 21.
+double contrast(const QColor& a, const QColor& b) {
+    const auto light = [](const QColor& colour) {
+        const auto linear = [](double part) {
+            return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+        };
+        return 0.2126 * linear(colour.redF()) + 0.7152 * linear(colour.greenF()) +
+               0.0722 * linear(colour.blueF()) + 0.05;
+    };
+    const double ratio = light(a) / light(b);
+    return std::max(ratio, 1 / ratio);
+}
+
+/// Nearer to the text's colour, as far as it takes.
+QColor readable(const QColor& colour, const QColor& ground, const QColor& text) {
+    constexpr double enoughForSmallLetters = 4.5;
+    QColor result = colour;
+    for (double share = 0.1; share < 1 && contrast(result, ground) < enoughForSmallLetters; share += 0.1)
+        result = mixed(colour, text, share);
+    return result;
+}
+
 } // namespace
 
 void prepare(QApplication& application) {
@@ -124,6 +146,9 @@ QColor colour(Colour colour) {
         return palette.color(QPalette::Highlight);
     case Colour::onAccent:
         return palette.color(QPalette::HighlightedText);
+    case Colour::inAccent: // KDE's own is a light blue
+        return readable(palette.color(QPalette::Highlight), palette.color(QPalette::Base),
+                        palette.color(QPalette::Text));
     case Colour::hairline:
         return hairline.of(dark);
     case Colour::softer:

@@ -40,6 +40,7 @@ enum class Colour {
     softer,    ///< text that accompanies
     accent,    ///< the user's own words, his question, the one main button
     onAccent,  ///< text on that button
+    inAccent,  ///< text of that colour, strong enough to be read on a surface
     recording, ///< red
     done,      ///< green
     act,       ///< orange: the user has to do something

@@ -480,7 +480,12 @@ void TextColumn::mouseDoubleClickEvent(QMouseEvent* event) {
 bool TextColumn::viewportEvent(QEvent* event) {
     if (event->type() != QEvent::ToolTip) return QAbstractScrollArea::viewportEvent(event);
     const auto* question = static_cast<QHelpEvent*>(event);
-    QToolTip::showText(question->globalPos(), plainForToolTip(linkAt(question->pos()).toStdString()),
+    const QString address = linkAt(question->pos());
+    // On one line: how it begins says whose place it is.
+    const QString line =
+        QFontMetrics(QToolTip::font()).elidedText(address, Qt::ElideRight, viewport()->width());
+    QToolTip::showText(question->globalPos(),
+                       address.isEmpty() ? QString() : "<nobr>" + line.toHtmlEscaped() + "</nobr>",
                        viewport());
     return true;
 }

@@ -44,7 +44,7 @@ protected:
         QTextCharFormat caption, body;
         caption.setFont(Style::caption());
         caption.setForeground(
-            Style::colour(segment.speaker == Speaker::me ? Colour::accent : Colour::softer));
+            Style::colour(segment.speaker == Speaker::me ? Colour::inAccent : Colour::softer));
         QTextBlockFormat tight, apart;
         tight.setTopMargin(step(0.25));
         apart.setTopMargin(step(3));

@@ -485,7 +485,8 @@ bool TextColumn::viewportEvent(QEvent* event) {
     const QString line =
         QFontMetrics(QToolTip::font()).elidedText(address, Qt::ElideRight, viewport()->width());
     QToolTip::showText(question->globalPos(),
-                       address.isEmpty() ? QString() : "<nobr>" + line.toHtmlEscaped() + "</nobr>",
+                       address.isEmpty() ? QString()
+                                         : "<p style='white-space:pre'>" + line.toHtmlEscaped() + "</p>",
                        viewport());
     return true;
 }

@@ -50,7 +50,7 @@ public:
           connection_(conversation_.sharedConnection()),
           attributes_(secret_attributes_build(&schema, "service", name.service.c_str(), "account",
                                               name.account.c_str(), nullptr)) {
-        const auto result = conversation_.wait(desktop::serviceSeconds, [](auto... arguments) {
+        const auto result = wait(desktop::serviceSeconds, [](auto... arguments) {
             secret_service_open(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_OPEN_SESSION, arguments...);
         });
         Failure failure;
@@ -59,7 +59,7 @@ public:
     }
 
     std::vector<Object<SecretItem>> search() {
-        const auto result = conversation_.wait(desktop::serviceSeconds, [&](auto... arguments) {
+        const auto result = wait(desktop::serviceSeconds, [&](auto... arguments) {
             secret_service_search(service_.get(), &schema, attributes_.get(), SECRET_SEARCH_ALL,
                                   arguments...);
         });
@@ -79,7 +79,7 @@ public:
             if (secret_item_get_locked(item.get())) locked = g_list_prepend(locked, item.get());
         if (!locked) return;
         const std::unique_ptr<GList, desktop::Release<g_list_free>> owner(locked);
-        const auto result = conversation_.wait(userSeconds, [&](auto... arguments) {
+        const auto result = wait(userSeconds, [&](auto... arguments) {
             secret_service_unlock(service_.get(), locked, arguments...);
         });
         Failure failure;
@@ -90,8 +90,8 @@ public:
     }
 
     std::string read(SecretItem* item) {
-        const auto result = conversation_.wait(
-            desktop::serviceSeconds, [&](auto... arguments) { secret_item_load_secret(item, arguments...); });
+        const auto result = wait(desktop::serviceSeconds,
+                                 [&](auto... arguments) { secret_item_load_secret(item, arguments...); });
         Failure failure;
         if (!secret_item_load_secret_finish(item, result.get(), failure.out())) fail(failure);
         const Value value(secret_item_get_secret(item));
@@ -102,15 +102,15 @@ public:
     }
 
     void remove(SecretItem* item) {
-        const auto result = conversation_.wait(
-            userSeconds, [&](auto... arguments) { secret_item_delete(item, arguments...); });
+        const auto result =
+            wait(userSeconds, [&](auto... arguments) { secret_item_delete(item, arguments...); });
         Failure failure;
         if (!secret_item_delete_finish(item, result.get(), failure.out())) fail(failure);
     }
 
     void store(std::string_view secret) {
         const Value value(secret_value_new(secret.data(), gssize(secret.size()), "text/plain"));
-        const auto result = conversation_.wait(storeSeconds(), [&](auto... arguments) {
+        const auto result = wait(storeSeconds(), [&](auto... arguments) {
             secret_service_store(service_.get(), &schema, attributes_.get(), SECRET_COLLECTION_DEFAULT,
                                  name_.service.c_str(), value.get(), arguments...);
         });
@@ -119,9 +119,17 @@ public:
     }
 
 private:
+    /// What a bus that closes meanwhile leaves unanswered can look like an answer: nothing found, or stored.
+    Object<GAsyncResult> wait(double limitSeconds, const desktop::Conversation::Start& start) {
+        auto result = conversation_.wait(limitSeconds, start);
+        if (g_dbus_connection_is_closed(connection_.get()))
+            throw DesktopError(DesktopError::Case::unavailable, "Keyring: the session bus has gone away");
+        return result;
+    }
+
     /// The user is asked when the place for new secrets is locked or still to be made.
     double storeSeconds() {
-        const auto result = conversation_.wait(desktop::serviceSeconds, [&](auto... arguments) {
+        const auto result = wait(desktop::serviceSeconds, [&](auto... arguments) {
             secret_collection_for_alias(service_.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE,
                                         arguments...);
         });

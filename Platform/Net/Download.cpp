@@ -112,8 +112,9 @@ private:
         }
         if (answer.status < 200 || answer.status > 299)
             throw DownloadFailure(Case::status, "HTTP error " + std::to_string(answer.status), answer);
+        // A network that wants a sign-in answers with its page. It mustn't take the place of the part.
         const std::string type = lowercased(answer.headers.get("Content-Type").value_or(""));
-        if (download_.refusesMarkup && type.find("text/html") != type.npos)
+        if ((download_.refusesMarkup || !answer.contentLength) && type.find("text/html") != type.npos)
             throw DownloadFailure(Case::invalid, "server returned Content-Type: " + type);
 
         if (answer.status == 206) {

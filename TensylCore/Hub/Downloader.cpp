@@ -23,10 +23,15 @@ constexpr int retriesAfterChunk = 5;
 } // namespace
 
 void Downloader::download(const ProgressHandler& progressHandler) const {
-    platform::Download transfer{.request = {.url = source, .silenceSeconds = timeoutSeconds},
-                                .partialFile = incompleteDestination,
-                                .isNamedByVersion = true,
-                                .expectedSize = expectedSize};
+    using Redirects = platform::HttpRequest::Redirects;
+    platform::Download transfer{
+        .request = {.url = source,
+                    .silenceSeconds = timeoutSeconds,
+                    // Without a digest the connection has to prove the content.
+                    .redirects = sha256 ? Redirects::follow : Redirects::followSecurely},
+        .partialFile = incompleteDestination,
+        .isNamedByVersion = true,
+        .expectedSize = expectedSize};
     if (!authToken.empty()) transfer.request.headers.set("Authorization", "Bearer " + authToken);
     if (sha256) transfer.content = {platform::ContentID::Kind::sha256, *sha256};
 
@@ -66,7 +71,11 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
                 throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                        "Hash mismatch for " + destination.filename().string());
             const bool isBusy = failure.answer.status == 429 || failure.answer.status == 503;
-            if (!isBusy || retries-- <= 0) throw HubClientError(HubClientError::Case::unexpectedError);
+            if (!isBusy || retries-- <= 0) {
+                HubClientError unexpected(HubClientError::Case::unexpectedError);
+                unexpected.network = platform::HttpError::Case::badAnswer;
+                throw unexpected;
+            }
         }
         if (!isComplete) platform::sleepSeconds(std::exchange(wait, 2 * wait));
     }

@@ -58,6 +58,20 @@ HttpResponse send(const HttpRequest& request) {
     }
 }
 
+/// For a file in the middle of a download, of which the others shall not be in vain.
+template<class Fetch>
+auto waitingForTheNetwork(const Fetch& fetch) {
+    constexpr double longestWait = 16;
+    for (double wait = 1;; wait *= 2) {
+        try {
+            return fetch();
+        } catch (const HttpError&) {
+            if (wait > longestWait) throw;
+        }
+        platform::sleepSeconds(wait);
+    }
+}
+
 void requireStatus(const HttpResponse& response, const std::string& url, int highest) {
     using Case = HubClientError::Case;
     if (response.status >= 200 && response.status <= highest) return;
@@ -193,8 +207,11 @@ Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / 
 
 HttpRequest HubApi::request(const std::string& method, const std::string& url) const {
     constexpr std::uint64_t longestList = 16 << 20; // parsed, it takes forty times as much
-    HttpRequest request{
-        .url = url, .method = method, .silenceSeconds = silenceSeconds_, .maximumBodyBytes = longestList};
+    HttpRequest request{.url = url,
+                        .method = method,
+                        .silenceSeconds = silenceSeconds_,
+                        .redirects = HttpRequest::Redirects::followSecurely,
+                        .maximumBodyBytes = longestList};
     if (!hfToken_.empty()) request.headers.set("Authorization", "Bearer " + hfToken_);
     return request;
 }
@@ -285,6 +302,7 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
     }
     if (!tops.empty()) files::createFolder(mirror::metadataFolder(repository));
 
+    bool hasFetched = false;
     // A folder is fetched by one at a time, and is whole at the end; other files don't wait for it.
     for (const std::string& top : orderedSet(tops)) {
         bool hasWaited = false;
@@ -312,16 +330,21 @@ bool HubApi::fetchMatches(const Repo& repo, const std::string& revision,
             if (topOf(name) != top) continue;
             platform::Progress file(100);
             overall.addChild(file, 1);
-            auto arrival = downloader(name).fetch([&](double fraction, std::optional<double> speed) {
-                file.setCompletedUnits(std::int64_t(fraction * 100));
-                if (speed) {
-                    file.setThroughput(speed);
-                    overall.setThroughput(speed);
-                }
-                if (lock) lock->report(overall.fractionCompleted());
-                tell();
-            });
-            if (arrival) arrivals.emplace(name, *std::move(arrival));
+            const auto fetch = [&] {
+                return downloader(name).fetch([&](double fraction, std::optional<double> speed) {
+                    file.setCompletedUnits(std::int64_t(fraction * 100));
+                    if (speed) {
+                        file.setThroughput(speed);
+                        overall.setThroughput(speed);
+                    }
+                    if (lock) lock->report(overall.fractionCompleted());
+                    tell();
+                });
+            };
+            if (auto arrival = hasFetched ? waitingForTheNetwork(fetch) : fetch()) {
+                hasFetched = true;
+                arrivals.emplace(name, *std::move(arrival));
+            }
             platform::checkCancellation();
             file.setCompletedUnits(100);
         }

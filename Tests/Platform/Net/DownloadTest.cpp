@@ -84,7 +84,14 @@ TEST_F(DownloadTest, AnAnswerThatCannotBeTheFileLeavesThePartAlone) {
         EXPECT_THAT(run(), HasSubstr(reason));
         EXPECT_EQ(files::read(partial), bytes.substr(0, 400)) << reason;
     }
+    // A page without a length is none of the files that may be markup, either.
+    download.refusesMarkup = false;
+    server.on("/file", {.headers = {{"Content-Type", "text/html"}}, .body = bytes, .chunked = true});
+    files::write(partial, bytes.substr(0, 400));
+    EXPECT_THAT(run(), HasSubstr("Content-Type: text/html"));
+    EXPECT_EQ(files::read(partial), bytes.substr(0, 400));
     // Without a length in front it shows only on the way.
+    download.refusesMarkup = true;
     server.on("/file", {.body = bytes + bytes, .ranges = false, .chunked = true, .pieceBytes = 400});
     EXPECT_THAT(run(), HasSubstr("size mismatch"));
     EXPECT_FALSE(files::exists(partial)) << "1000 bytes of it would pass for the file";

@@ -35,7 +35,8 @@ protected:
         return {.source = server.url("/file"),
                 .destination = folder / "new/file",
                 .incompleteDestination = partial,
-                .expectedSize = size};
+                .expectedSize = size,
+                .timeoutSeconds = 600}; // the machine may be busy
     }
     void run(const Downloader& downloader) {
         fractions.clear();

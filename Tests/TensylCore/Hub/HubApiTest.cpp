@@ -17,6 +17,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 using namespace tensyl;
 using platform::Path;
 using test::HttpServer;
@@ -120,6 +122,16 @@ TEST_F(HubApiTest, ABrokenTransferGoesOnAtTheNextSnapshot) {
     EXPECT_FALSE(files::exists(partial));
 }
 
+TEST_F(HubApiTest, ANetworkThatIsLostBetweenFilesIsWaitedFor) {
+    server.add("owner/name", {{"a", "1"}, {"b", "2"}});
+    std::atomic<int> lost = 2; // one is hidden by a new connection
+    server.hub.meddle([&](const auto& asked, auto& answer) {
+        if (asked.path.ends_with("/b") && lost-- > 0) answer.withoutHead = true;
+    });
+    client().snapshot(repo);
+    EXPECT_EQ(files::read(inMirror("a")) + files::read(inMirror("b")), "12");
+}
+
 TEST_F(HubApiTest, ServerNamesNeverLeaveTheMirror) {
     for (const char* name : {"../../../escaped", "/tmp/escaped", "a/../../escaped", "a//b", "./a", ""}) {
         server.add("owner/name", {{name, "evil"}});
@@ -203,7 +215,9 @@ TEST_F(HubApiTest, AFolderIsIncompleteUntilItsLastFileIsThere) {
 TEST_F(HubApiTest, FilesAreReadWhereTheirRecordsAreNotTrusted) {
     server.add("owner/name", {{"a", "content"}, {"b", "other"}});
     client().snapshot(repo);
-    files::write(inMirror("a"), "CONTENT"); // within the second that a record allows
+    const auto time = std::filesystem::last_write_time(inMirror("a"));
+    files::write(inMirror("a"), "CONTENT");
+    std::filesystem::last_write_time(inMirror("a"), time); // else the record would tell
     client().snapshot(repo);
     EXPECT_EQ(files::read(inMirror("a")), "CONTENT");
     HubApi({.downloadBase = folder.path(), .endpoint = server.endpoint(), .provesFiles = true})

@@ -220,10 +220,12 @@ std::string describe(const std::exception& error) {
     if (dynamic_cast<const platform::CancellationError*>(&error)) return cancelled();
     if (const auto* known = dynamic_cast<const tensyl::HubClientError*>(&error))
         return known->network ? sentence(*known->network) : modelDownloadFailed(known->what());
-    if (const auto* known = dynamic_cast<const tensyl::EnvironmentError*>(&error))
-        return known->kind == tensyl::EnvironmentError::Case::offlineModeError
-                   ? sentence(HttpError::Case::offline)
-                   : modelDownloadFailed(known->what());
+    if (const auto* known = dynamic_cast<const tensyl::EnvironmentError*>(&error)) {
+        using Case = tensyl::EnvironmentError::Case;
+        if (known->kind == Case::offlineModeError) return sentence(HttpError::Case::offline);
+        if (known->kind == Case::invalidMetadataError) return sentence(HttpError::Case::badAnswer);
+        return modelDownloadFailed(known->what());
+    }
     if (dynamic_cast<const platform::MLModelError*>(&error))
         return filled({"Nie udało się wczytać modelu: {}", "Could not load the model: {}"}, error.what());
     if (const auto* known = dynamic_cast<const auralex::WhisperError*>(&error))

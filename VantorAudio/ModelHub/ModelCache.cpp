@@ -13,6 +13,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <string_view>
 #include <utility>
 
@@ -72,6 +73,26 @@ std::optional<std::string> bundleOf(const std::string& name, const Path& folder)
     }
 }
 
+/// Tells whether files have changed. `outlastsTheDisk`: also when their disk has been connected again, for
+/// some give them other numbers then.
+std::string stampOf(const Path& folder, const std::set<std::string>& names, bool outlastsTheDisk) {
+    platform::Digest digest(platform::Digest::Kind::sha256);
+    const auto add = [&](const Path& path, const files::Info& info) {
+        if (!info.isFolder)
+            digest.update(fmt::format("{}\n{} {} {}\n", path.string(), info.size,
+                                      outlastsTheDisk ? 0 : info.inode, info.modified.secondsSince1970));
+        return files::Walk::into;
+    };
+    for (const std::string& name : names) {
+        const auto info = files::info(folder / name);
+        if (info && info->isFolder)
+            files::walk(folder / name, add);
+        else if (info)
+            add(folder / name, *info);
+    }
+    return digest.finishHex();
+}
+
 /// Those of files that are no part of the model any more would keep it incomplete for ever.
 void removeRests(const Path& model) {
     std::vector<Path> rests;
@@ -126,14 +147,14 @@ void noteRelease(const Path& folder, const std::string& release) {
 }
 
 std::set<std::string> loadedFor(const Path& folder, double seconds, std::set<std::string> names) {
+    const auto stampOfOne = [&](const std::string& name) { return stampOf(folder, {name}, true); };
     const std::string note = readNote(folder / loadedNote).value_or("");
     for (const std::string_view line : platform::text::split(note, "\n"))
         if (const auto blank = line.find(' '); blank != line.npos)
-            if (const std::string name(line.substr(blank + 1));
-                stamp(folder, {name}) == line.substr(0, blank))
+            if (const std::string name(line.substr(blank + 1)); stampOfOne(name) == line.substr(0, blank))
                 names.insert(name);
     std::string all;
-    for (const std::string& name : names) all += stamp(folder, {name}) + " " + name + "\n";
+    for (const std::string& name : names) all += stampOfOne(name) + " " + name + "\n";
     if (all != note) files::write(folder / loadedNote, all);
     const auto info = files::info(folder / loadedNote);
     return info && platform::Date::now() - info->modified >= seconds ? names : std::set<std::string>();
@@ -244,15 +265,35 @@ void discard(const Path& path) {
 void shareInto(const Path& folder, const Path& other) {
     const Path successor = besides(folder, replacements);
     files::remove(successor);
-    files::createFolder(successor);
-    files::walk(other, [&](const Path& entry, const files::Info& info) {
-        const Path place = successor / entry.lexically_relative(other);
-        if (info.isFolder)
-            files::createFolder(place);
-        else if (entry.filename() == pendingMark || !isRest(entry.filename().string()))
-            files::copyOrShare(entry, place);
+    std::uint64_t left = 0;
+    files::walk(other, [&](const Path&, const files::Info& info) {
+        if (!info.isFolder) left += info.size;
         return files::Walk::into;
     });
+    try {
+        files::createFolder(successor);
+        files::walk(other, [&](const Path& entry, const files::Info& info) {
+            platform::checkCancellation();
+            const Path place = successor / entry.lexically_relative(other);
+            if (info.isFolder) {
+                files::createFolder(place);
+                return files::Walk::into;
+            }
+            left -= info.size;
+            if (entry.filename() != pendingMark && isRest(entry.filename().string()))
+                return files::Walk::into;
+            files::copyOrShare(entry, place);
+            // Where files are copied, the rest has to fit, too: a full disk would be everybody's trouble.
+            std::error_code unknown;
+            if (std::filesystem::hard_link_count(place, unknown) < 2 &&
+                std::filesystem::space(successor, unknown).available < left)
+                throw FileError("copy", other, ENOSPC);
+            return files::Walk::into;
+        });
+    } catch (...) {
+        files::remove(successor);
+        throw;
+    }
     discard(folder);
     files::move(successor, folder);
 }
@@ -260,21 +301,7 @@ void shareInto(const Path& folder, const Path& other) {
 void removeReplacements(const Path& folder) { files::remove(besides(folder, replacements)); }
 
 std::string stamp(const Path& folder, const std::set<std::string>& names) {
-    platform::Digest digest(platform::Digest::Kind::sha256);
-    const auto add = [&](const Path& path, const files::Info& info) {
-        if (!info.isFolder)
-            digest.update(fmt::format("{}\n{} {} {}\n", path.string(), info.size, info.inode,
-                                      info.modified.secondsSince1970));
-        return files::Walk::into;
-    };
-    for (const std::string& name : names) {
-        const auto info = files::info(folder / name);
-        if (info && info->isFolder)
-            files::walk(folder / name, add);
-        else if (info)
-            add(folder / name, *info);
-    }
-    return digest.finishHex();
+    return stampOf(folder, names, false);
 }
 
 std::optional<UselessFiles> uselessFiles(const Path& folder) {

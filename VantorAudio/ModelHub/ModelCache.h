@@ -55,7 +55,8 @@ void prepareForDownload(const platform::Path& folder, const std::string& revisio
 /// Removes a file or a folder; for everybody else that happens in one step.
 void discard(const platform::Path& path);
 
-/// Gives `folder` the files of another one, which take no more room for that.
+/// Gives `folder` the files of another one. They take no more room for that, unless the disk can't give files
+/// a second name. What `folder` has goes when all of them are there.
 void shareInto(const platform::Path& folder, const platform::Path& other);
 
 /// Removes what is left of transfers into models that are in use.

@@ -177,22 +177,27 @@ Path lockFile(const Path& folder) {
     return folder.parent_path() / ("." + folder.filename().string() + ".lock");
 }
 
-/// After a load from `folder`: removes those of older releases that have nothing but what has been loaded
-/// from it. The usual one gets its files: other programs, and older versions of this one, know no other.
-void discardOlder(const Request& request, const Names& names, const Path& folder) {
+/// After a load from `folder`: removes the others of its release and of older ones that have nothing but what
+/// has been loaded from it. The usual one gets its files instead: other programs, and older versions of this
+/// one, know no other.
+void discardOthers(const Request& request, const Names& names, const Path& folder) {
     struct Busy {};
     try {
-        const auto folders = RepositoryDownload::foldersOf(request);
-        const Path& usual = folders.back();
-        const auto isOutdated = [&](const Path& other) {
-            return other != usual || ModelCache::release(other) != ModelCache::release(folder) ||
-                   ModelCache::contents(other) != ModelCache::contents(folder);
+        RepositoryDownload::removeRests(request);
+        const Path usual = RepositoryDownload::usualFolder(request);
+        const auto release = ModelCache::release(folder);
+        const auto staysAsItIs = [&](const Path& other) {
+            return other == folder || (other == usual && ModelCache::release(other) == release &&
+                                       ModelCache::contents(other) == ModelCache::contents(folder));
         };
-        auto older = std::ranges::find(folders, folder);
-        if (older == folders.end() || std::none_of(++older, folders.end(), isOutdated)) return;
+        auto others = RepositoryDownload::foldersOf(request);
+        others.erase(others.begin(), release ? std::ranges::find(others, release, ModelCache::release)
+                                             : std::ranges::find(others, folder));
+        std::erase_if(others, staysAsItIs);
+        if (others.empty()) return;
         // Nobody waits for this: there will be another time.
         const platform::TransferLock lock(lockFile(usual), [](auto) { throw Busy(); });
-        // Programs that have begun with an older one may open more of it.
+        // Programs that have begun with one of them may open more of it.
         constexpr double day = 86'400;
         const Names loaded = ModelCache::loadedFor(folder, day, names);
         if (loaded.empty()) return;
@@ -204,19 +209,22 @@ void discardOlder(const Request& request, const Names& names, const Path& folder
         const auto isHere = [&](const std::string& file) {
             return isLoaded(file) || files::exists(folder / file);
         };
-        for (; older != folders.end(); ++older) {
-            const auto [models, others] = ModelCache::contents(*older);
-            if (!isOutdated(*older) || !std::ranges::all_of(models, isLoaded) ||
-                !std::ranges::all_of(others, isHere))
+        for (const Path& other : others) {
+            const auto isDispensable = [&](const std::string& model) {
+                return isLoaded(model) || !missingFiles(request.repo, other, {model}).empty();
+            };
+            const auto found = ModelCache::contents(other);
+            if (!std::ranges::all_of(found.bundles, isDispensable) ||
+                !std::ranges::all_of(found.files, isHere))
                 continue;
-            if (*older == usual)
+            if (other == usual)
                 ModelCache::shareInto(usual, folder);
             else
-                RepositoryDownload::discard(request, *older);
+                RepositoryDownload::discard(request, other);
         }
     } catch (const Busy&) {
     } catch (const platform::Error& error) {
-        logger().info(fmt::format("An older release stays. {}", error.what()));
+        logger().info(fmt::format("Another release stays. {}", error.what()));
     }
 }
 
@@ -231,12 +239,12 @@ void loadAndRepair(Request request, const Names& names,
         const bool fetched = fetchMissing(request, names);
         request.forceDownload = false;
         const Path folder =
-            folderWith(request, names, failed).value_or(RepositoryDownload::foldersOf(request).back());
+            folderWith(request, names, failed).value_or(RepositoryDownload::usualFolder(request));
         const std::string stamp = ModelCache::stamp(folder, names);
         try {
             load(folder, fetched);
             ModelCache::noteUselessFiles(folder, std::nullopt);
-            discardOlder(request, names, folder);
+            discardOthers(request, names, folder);
             return;
         } catch (const std::exception& error) {
             if (!filesMayBeAtFault(error) || attempt >= mostAttempts) throw;
@@ -258,7 +266,7 @@ void loadAndRepair(Request request, const Names& names,
 } // namespace
 
 Lock::Lock(const Request& request)
-    : folder_(RepositoryDownload::foldersOf(request).back()),
+    : folder_(RepositoryDownload::usualFolder(request)),
       lock_(lockFile(folder_), [&, isFirst = true](std::optional<double> fraction) mutable {
           if (std::exchange(isFirst, false))
               logger().warning("Waiting for another download of " + repoInfo(request.repo).folderName);
@@ -272,7 +280,7 @@ std::optional<Path> findFiles(const Request& request, const Names& names) {
 
 Path ensureFiles(const Request& request, const Names& names) {
     fetchMissing(request, wantedFiles(request, names));
-    return findFiles(request, names).value_or(RepositoryDownload::foldersOf(request).back());
+    return findFiles(request, names).value_or(RepositoryDownload::usualFolder(request));
 }
 
 std::optional<Path> rootOf(Repo repo, const Path& folder) {
@@ -322,7 +330,7 @@ void logLoadFailureSizeDiagnosis(const Request& request, const Names& requiredFi
     };
     try {
         const Path folder =
-            folderWith(request, requiredFiles).value_or(RepositoryDownload::foldersOf(request).back());
+            folderWith(request, requiredFiles).value_or(RepositoryDownload::usualFolder(request));
         const auto listed = HFTreeLister::listTree(
             repo.remotePath,
             ModelCache::commit(folder).value_or(RepositoryDownload::expectedRevision(request.repo)),

@@ -303,13 +303,10 @@ Path folderFor(const Published& release, const Request& request, const Names& na
     for (const std::string& name : names)
         if (!holdsAll(release.files, {name}, request)) throw DownloadError::modelNotFound(name);
     const Path releases = usualRoot(request) / releasesFolder;
-    int last = 0;
-    if (files::isFolder(releases))
-        for (const Path& other : files::list(releases)) {
-            last = std::max(last, std::atoi(other.filename().c_str()));
-            if (other.filename().string().starts_with('.')) files::remove(other); // half removed
-        }
     files::createFolder(releases);
+    int last = 0;
+    for (const Path& other : files::list(releases))
+        last = std::max(last, std::atoi(other.filename().c_str()));
     Path root;
     std::error_code failure;
     do { // another repository may have taken the number meanwhile
@@ -341,14 +338,21 @@ void RepositoryDownload::requireNetwork(const Request& request) {
                                          ")");
 }
 
+Path RepositoryDownload::usualFolder(const Request& request) {
+    return usualRoot(request) / repoInfo(request.repo).folderName;
+}
+
 std::vector<Path> RepositoryDownload::foldersOf(const Request& request) {
-    const Path root = usualRoot(request), name = repoInfo(request.repo).folderName;
-    std::vector<Path> folders{root / name};
-    if (files::isFolder(root / releasesFolder))
-        for (const Path& release : files::list(root / releasesFolder))
+    const Path releases = usualRoot(request) / releasesFolder, name = repoInfo(request.repo).folderName;
+    std::vector<Path> folders;
+    if (files::isFolder(releases))
+        for (const Path& release : files::list(releases))
             if (!release.filename().string().starts_with('.') && files::isFolder(release / name))
                 folders.push_back(release / name);
     std::ranges::reverse(folders);
+    const Path usual = usualFolder(request);
+    const auto release = ModelCache::release(usual);
+    folders.insert(release ? std::ranges::find(folders, release, ModelCache::release) : folders.end(), usual);
     return folders;
 }
 
@@ -363,6 +367,13 @@ bool RepositoryDownload::discard(const Request& request, const Path& folder) {
     ModelCache::discard(release == ".." ? folder : releases / release);
     ModelCache::removeReplacements(folder);
     return wasThere;
+}
+
+void RepositoryDownload::removeRests(const Request& request) {
+    const Path releases = usualRoot(request) / releasesFolder;
+    if (!files::isFolder(releases)) return;
+    for (const Path& release : files::list(releases))
+        if (release.filename().string().starts_with('.')) files::remove(release);
 }
 
 void RepositoryDownload::download(const Request& request, const Names& extraNames, const Lock& lock) {

@@ -23,7 +23,10 @@ std::string expectedRevision(Repo repo);
 /// Throws DownloadError `networkDisabled` in offline mode.
 void requireNetwork(const ModelHub::Request& request);
 
-/// The repository's folders, the newest release first. The usual one is the last, and may not exist yet.
+/// May not exist yet.
+platform::Path usualFolder(const ModelHub::Request& request);
+/// The repository's folders with the usual one, the newest release first. Of those that hold the same one the
+/// usual folder is the first.
 std::vector<platform::Path> foldersOf(const ModelHub::Request& request);
 
 /// Those of the names that a folder lacks, or has in part only.
@@ -31,6 +34,8 @@ std::vector<std::string> missingFiles(Repo repo, const platform::Path& folder, c
 
 /// Removes one of them. False when it wasn't there.
 bool discard(const ModelHub::Request& request, const platform::Path& folder);
+/// Removes what is left of a release whose removal was cut off.
+void removeRests(const ModelHub::Request& request);
 
 /// Fetches what is missing of the request's files and of `names`. A folder that has begun with one release is
 /// completed from that, as long as the hub has it.

@@ -2,6 +2,7 @@
 
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/Apart.h"
 #include "Tests/Support/FolderContents.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/ModelHub/DownloadError.h"
@@ -55,6 +56,12 @@ protected:
             return files::Walk::into;
         });
         return found;
+    }
+    /// Since the models of that folder were loaded.
+    static void letTwoDaysPass(const platform::Path& loaded) {
+        std::filesystem::last_write_time(loaded / ".vantoraudio-loaded",
+                                         std::filesystem::file_time_type::clock::now() -
+                                             std::chrono::days(2));
     }
 };
 
@@ -218,25 +225,71 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     const platform::Path last = load();
     EXPECT_EQ(transfers() - transferred, 7u) << "all of it";
     EXPECT_TRUE(files::exists(later)) << "a program may still be using it";
-    std::filesystem::last_write_time(last / ".vantoraudio-loaded",
-                                     std::filesystem::file_time_type::clock::now() - std::chrono::days(2));
+    letTwoDaysPass(last);
     request.forceDownload = false;
     EXPECT_EQ(load(), last);
     EXPECT_FALSE(files::exists(later));
     EXPECT_TRUE(files::exists(last));
     EXPECT_EQ(test::contentsOf(folder), before) << "it has something of its own";
 
-    // Others know the usual folder alone: it isn't taken away, but follows.
+    // Others know the usual folder alone: it isn't taken away, but follows, and serves in the end.
     files::remove(folder / "other.mlmodelc");
     EXPECT_EQ(load(), last);
     EXPECT_EQ(files::read(folder / "later.mlmodelc/coremldata.bin"), "later");
     EXPECT_EQ(files::info(folder / "later.mlmodelc/coremldata.bin")->inode,
               files::info(last / "later.mlmodelc/coremldata.bin")->inode)
         << "it takes no room";
-    files::remove(root / ".releases");
     EXPECT_EQ(load(), folder);
+    EXPECT_TRUE(files::exists(last)) << "a program may still be using it";
+    letTwoDaysPass(folder);
+    EXPECT_EQ(load(), folder);
+    EXPECT_FALSE(files::exists(last));
     ModelHub::clearCache(request.repo, root.path());
     EXPECT_THAT(names(root.path()), ElementsAre("parakeet-eou-streaming/.160ms.lock"));
+}
+
+/// There each folder takes its own room, and files get other numbers whenever the disk is connected.
+TEST_F(RepositoryDownloadTest, OneFolderIsLeftOnADiskWhereFilesHaveOneName) {
+    auto published = eouFiles;
+    constexpr std::size_t size = 400'000;
+    const auto load = [&] {
+        return ModelHub::loadWithRecovery(request, {}, [](auto& from) { return from; });
+    };
+    const auto weights = [&] { return files::read(folder / "decoder.mlmodelc/coremldata.bin").front(); };
+    test::apart(CLONE_NEWNS, [&] {
+        test::mountDisk(root.path(), size * 5 / 2);
+        const platform::Path releases = root / ".releases";
+        files::createFolder(releases);
+        ASSERT_EQ(::mount(releases.c_str(), releases.c_str(), nullptr, MS_BIND, nullptr), 0); // no links out
+        for (const char release : {'a', 'b'}) {
+            published["160ms/decoder.mlmodelc/coremldata.bin"] = std::string(size, release);
+            server.add(eouRepository, published, std::string(40, release));
+            request.forceDownload = release == 'b';
+            load();
+        }
+        request.forceDownload = false;
+        const platform::Path later = load();
+        EXPECT_NE(later, folder);
+        for (const std::string& name : names(later)) {
+            if (files::info(later / name)->size == size) continue;
+            files::copy(later / name, root / "copy");
+            files::replace(root / "copy", later / name);
+        }
+        letTwoDaysPass(later);
+        const auto before = names(root.path());
+        EXPECT_EQ(load(), later);
+        EXPECT_EQ(weights(), 'a') << "there is no room for another copy";
+        EXPECT_EQ(names(root.path()), before);
+
+        const std::string larger = "size=" + std::to_string(size * 4);
+        ASSERT_EQ(::mount("none", root.path().c_str(), "tmpfs", MS_REMOUNT, larger.c_str()), 0);
+        EXPECT_EQ(load(), later);
+        EXPECT_EQ(weights(), 'b');
+        EXPECT_EQ(load(), folder);
+        letTwoDaysPass(folder);
+        EXPECT_EQ(load(), folder);
+        EXPECT_THAT(files::list(releases), IsEmpty());
+    });
 }
 
 TEST_F(RepositoryDownloadTest, FilesAtTheRootAreFoundBesideThoseOfTheSameNameInModels) {

@@ -195,7 +195,8 @@ public:
         set(CURLOPT_QUICK_EXIT, 1L); // leaves a name look-up behind instead of waiting for it
         set(CURLOPT_OPENSOCKETFUNCTION, openSocket);
         set(CURLOPT_OPENSOCKETDATA, &lostAfterSeconds);
-        // With the look-up of the name. Else who accepts a connection and says nothing has five minutes.
+        // Until the connection stands, with the look-up of the name and the handshake. Curl allows five
+        // minutes.
         set(CURLOPT_CONNECTTIMEOUT_MS, long(2000 * lostAfterSeconds));
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");

@@ -142,6 +142,9 @@ const icu::Normalizer2& composer() {
 
 bool isComposed(std::string_view text) {
     if (isAscii(text)) return true;
+    std::string storage;
+    const std::string_view ordered = unicode::withMarksInOrder(text, storage);
+    if (ordered.data() != text.data() && ordered != text) return false;
     UErrorCode status = U_ZERO_ERROR;
     return utf8::isValid(text) && composer().isNormalizedUTF8(unicode::piece(text), status) &&
            U_SUCCESS(status);
@@ -209,7 +212,11 @@ std::vector<std::string_view> occurrences(std::string_view text, std::string_vie
     UErrorCode status = U_ZERO_ERROR;
     if (!isComposed(text)) {
         icu::StringByteSink<std::string> sink(&composedText);
-        composer().normalizeUTF8(0, unicode::piece(text), sink, &edits, status);
+        std::string ordered; // as long, also up to every letter
+        const bool beginsWithLetter = !codepoints::isMark(utf8::first(what));
+        composer().normalizeUTF8(
+            0, unicode::piece(beginsWithLetter ? unicode::withMarksInOrder(text, ordered) : text), sink,
+            &edits, status);
         searched = composedText;
     }
     auto edit = edits.getFineIterator();

@@ -12,6 +12,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
+#include <vector>
 
 namespace platform::text {
 
@@ -35,10 +37,12 @@ using Form = const icu::Normalizer2* (*)(UErrorCode&);
 
 std::string normalized(std::string_view text, Form form) {
     if (isAscii(text)) return std::string(text);
-    return mapped(text, [form](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
-        if (const icu::Normalizer2* normalizer = form(status))
-            normalizer->normalizeUTF8(0, source, sink, nullptr, status);
-    });
+    std::string ordered;
+    return mapped(unicode::withMarksInOrder(text, ordered),
+                  [form](icu::StringPiece source, icu::ByteSink& sink, UErrorCode& status) {
+                      if (const icu::Normalizer2* normalizer = form(status))
+                          normalizer->normalizeUTF8(0, source, sink, nullptr, status);
+                  });
 }
 
 char asciiLower(char byte) { return byte >= 'A' && byte <= 'Z' ? static_cast<char>(byte + 32) : byte; }
@@ -100,6 +104,37 @@ const std::array<std::string, latinEnd>& foldedLatin() {
 }
 
 } // namespace
+
+std::string_view unicode::withMarksInOrder(std::string_view text, std::string& storage) {
+    constexpr std::size_t tolerable = 512; // bytes in a row
+    if (text.size() <= tolerable) return text;
+    struct Mark {
+        std::uint8_t place; ///< canonical order goes by it
+        std::string_view bytes;
+    };
+    std::vector<Mark> marks; // since the last letter
+    std::size_t begin = 0;   // of the marks
+    for (std::size_t at = 0, next = 0; at <= text.size(); at = next) {
+        const char32_t codePoint = at < text.size() ? utf8::next(text, next) : 0;
+        const std::uint8_t place = codePoint < 0x300 ? 0 : u_getCombiningClass(static_cast<UChar32>(codePoint));
+        if (place != 0) {
+            if (marks.empty()) begin = at;
+            marks.push_back({place, text.substr(at, next - at)});
+            continue;
+        }
+        if (at - begin > tolerable && !marks.empty()) {
+            std::ranges::stable_sort(marks, {}, &Mark::place);
+            if (storage.empty()) storage = text;
+            for (std::size_t to = begin; const Mark& mark : marks) {
+                std::ranges::copy(mark.bytes, storage.begin() + static_cast<std::ptrdiff_t>(to));
+                to += mark.bytes.size();
+            }
+        }
+        marks.clear();
+        if (at == text.size()) break;
+    }
+    return storage.empty() ? text : storage;
+}
 
 std::string nfc(std::string_view text) { return normalized(text, icu::Normalizer2::getNFCInstance); }
 std::string nfd(std::string_view text) { return normalized(text, icu::Normalizer2::getNFDInstance); }

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <new>
 #include <stdexcept>
+#include <string>
 #include <string_view>
 
 /// What the sources of this folder share; no other library reads it.
@@ -24,5 +25,9 @@ inline void check(UErrorCode status) {
     if (status == U_MEMORY_ALLOCATION_ERROR) throw std::bad_alloc();
     if (U_FAILURE(status)) throw std::runtime_error(u_errorName(status));
 }
+
+/// The text, or an equivalent one in `storage` that ICU can normalize in reasonable time: it moves every mark
+/// past those before it, and some megabytes of them behind one letter would take hours.
+std::string_view withMarksInOrder(std::string_view text, std::string& storage);
 
 } // namespace platform::text::unicode

@@ -1,5 +1,6 @@
 #include "Platform/Text/Forms.h"
 
+#include "Platform/Text/Characters.h"
 #include "Platform/Text/Utf8.h"
 
 #include <gtest/gtest.h>
@@ -25,6 +26,14 @@ TEST(FormsTests, FoldingTwiceChangesNothing) {
         const std::string once = text::foldedForSearch(utf8::fromCodePoints({&codePoint, 1}));
         ASSERT_EQ(text::foldedForSearch(once), once) << std::hex << static_cast<unsigned>(codePoint);
     }
+}
+
+// Left to itself, the library behind it takes the square of their number.
+TEST(FormsTests, MarksWithoutEndTakeNoTimeWithoutEnd) {
+    std::string text = "a", above, below;
+    for (int i = 0; i < 500'000; ++i) text += "\u0301\u0316", above += "\u0301", below += "\u0316";
+    EXPECT_TRUE(text::nfd(text + "b") == "a" + below + above + "b");
+    EXPECT_TRUE(text::replacingEquivalent(text + "b", "b", "c") == text + "c");
 }
 
 TEST(FormsTests, KeepsCaseAndWidthWithoutMarks) {

@@ -123,6 +123,10 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
     const ConstantKnowledge knowledge(function, constants);
     std::map<ValueIndex, std::string> identities;
     const EightBitWeights weights(function, constants.eightBitWidth);
+    // What is found may have another shape than the program says: its readers judge that.
+    const auto goesToEightBits = [&](ValueIndex value, const Shape& found) {
+        return weights.contain(value) && found == function.values[value].type.shape;
+    };
     const auto fold = [&](const Operation& operation, const std::vector<ValueIndex>& reads) {
         if (!operation.blocks.empty() || isRandom(operation) ||
             !std::all_of(reads.begin(), reads.end(),
@@ -149,7 +153,7 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         if (shared && weights.contain(operation.results[0])) {
             KnownCall call(operation, knowledge);
             const Kernel kernel = prepare(call, true);
-            if (kernel.pieces) {
+            if (kernel.pieces && goesToEightBits(operation.results[0], kernel.results[0].shape)) {
                 *shared = function.values[operation.results[0]].constant =
                     weights.make(operation.results[0], kernel.results[0].shape, kernel.pieces);
                 return true;
@@ -161,12 +165,13 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
             Value& value = function.values[operation.results[i]];
             const auto& elements = results[i];
             // At once: the next layer's would take as much again.
-            value.constant = weights.contain(operation.results[i]) && elements.type.kind == Kind::real
-                                 ? weights.make(operation.results[i], elements.type.shape,
-                                                [&](std::int64_t first, std::int64_t count, float* to) {
-                                                    std::copy_n(elements.reals() + first, count, to);
-                                                })
-                                 : stored(elements, value.type.element);
+            value.constant =
+                goesToEightBits(operation.results[i], elements.type.shape) && elements.type.kind == Kind::real
+                    ? weights.make(operation.results[i], elements.type.shape,
+                                   [&](std::int64_t first, std::int64_t count, float* to) {
+                                       std::copy_n(elements.reals() + first, count, to);
+                                   })
+                    : stored(elements, value.type.element);
             if (shared) *shared = value.constant;
         }
         return true;
@@ -190,10 +195,9 @@ void foldConstants(Function& function, DerivedConstants& constants, UnpackedWeig
         for (const ValueIndex result : operation.results) dropUnread(result);
         return true;
     });
-    // What lies behind a cast may have another shape than the program says: its readers judge that.
     for (std::size_t i = 0; i < function.values.size(); ++i)
-        if (auto& [name, type, constant] = function.values[i];
-            constant && constant->data && weights.contain(i) && constant->shape == type.shape)
+        if (auto& constant = function.values[i].constant;
+            constant && constant->data && goesToEightBits(i, constant->shape))
             constant = inEightBits(weights, i, constant, unpacked);
 
     weights.adapt(function);

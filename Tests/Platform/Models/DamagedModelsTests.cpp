@@ -20,7 +20,8 @@ using namespace platform;
 
 namespace {
 
-/// Damages the files of a model one at a time, and uses what is left.
+/// Damages the files of a model one at a time, and uses what is left: half of the time with weights in 8
+/// bits.
 template<typename Use>
 void damageAndUse(const Path& model, double seconds, const Use& use) {
     const ModelFolder folder("");
@@ -41,7 +42,8 @@ void damageAndUse(const Path& model, double seconds, const Use& use) {
             // Damage in the weights themselves only changes numbers: it begins where they are described.
             const std::size_t part = file.ends_with("weight.bin") ? 128 : content.size();
             folder.write(file, Damage(seed)(content.substr(0, part)) + content.substr(part));
-            (runsOrIsRefused([&] { use(folder.path()); }) ? ran : refused)++;
+            const MLModelConfiguration configuration{.eightBitWidth = seed % 2};
+            (runsOrIsRefused([&] { use(MLModel(folder.path(), configuration)); }) ? ran : refused)++;
             folder.write(file, content);
         }
     EXPECT_GT(ran, 0);
@@ -54,7 +56,7 @@ TEST(DamagedModels, AreRefusedOrRun) {
     const MLMultiArray embeddings({2, 256}, MLMultiArrayDataType::float32);
     const MLDictionaryFeatureProvider input({{"embeddings", embeddings}});
     damageAndUse(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc", 1,
-                 [&](const Path& model) { MLModel(model).prediction(input); });
+                 [&](const MLModel& model) { model.prediction(input); });
 }
 
 TEST(DamagedModels, PackagesAreRefusedOrRun) {
@@ -62,8 +64,7 @@ TEST(DamagedModels, PackagesAreRefusedOrRun) {
         SCOPED_TRACE(name);
         damageAndUse(test::testData() / "Platform/Models/Converted" / name /
                          (std::string(name) + ".mlpackage"),
-                     0.5, [&](const Path& package) {
-                         const MLModel model(package);
+                     0.5, [&](const MLModel& model) {
                          std::map<std::string, MLFeatureValue> inputs;
                          for (const auto& [input, feature] : model.modelDescription().inputDescriptionsByName)
                              inputs.emplace(input, MLMultiArray(feature.multiArrayConstraint->shape,
@@ -82,6 +83,19 @@ TEST(DamagedModels, WeightsWithoutElementsOrDimensionsAreRefusedInEightBitsToo) 
         EXPECT_FALSE(runsOrIsRefused([&] {
             MLModel(folder.path(), {.eightBitWidth = MLModelConfiguration::worthEightBits});
         })) << weight;
+    }
+}
+
+TEST(DamagedModels, WeightsInAnotherShapeThanDeclaredGiveTheSameInEightBits) {
+    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1, 256]> x) {
+        tensor<fp32, [256, 256]> w = fill(shape = tensor<int32, [3]>([1, 256, 256]), value = fp32(0.5));
+        tensor<fp32, [1, 256]> r = matmul(x = x, y = w); } -> (r);)");
+    const MLMultiArray x({1, 256}, MLMultiArrayDataType::float32);
+    x.fill(1);
+    for (const std::int64_t width : {std::int64_t{0}, MLModelConfiguration::worthEightBits}) {
+        const MLModel model(folder.path(), {.eightBitWidth = width});
+        const auto output = model.prediction(MLDictionaryFeatureProvider({{"x", x}}))->multiArray("r");
+        EXPECT_EQ(output->toFloats(), std::vector<float>(256, 128)) << width;
     }
 }
 

@@ -36,9 +36,7 @@ AudioProcessor::padOrTrim(std::span<const float> fromArray, std::int64_t startAt
 
 float AudioProcessor::calculateAverageEnergy(std::span<const float> signal) {
     if (signal.empty()) return 0;
-    double sum = 0; // precise enough for a steady level to be its own energy: thresholds are compared with it
-    for (const float sample : signal) sum += static_cast<double>(sample) * sample;
-    return static_cast<float>(std::sqrt(sum / static_cast<double>(signal.size())));
+    return static_cast<float>(std::sqrt(platform::sumOfSquares(signal) / static_cast<double>(signal.size())));
 }
 
 AudioProcessor::Energy AudioProcessor::calculateEnergy(std::span<const float> signal) {

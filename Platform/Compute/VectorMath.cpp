@@ -41,6 +41,12 @@ LAVENA_WIDEST double dot(const double* a, const double* b, std::size_t count) {
     return total;
 }
 
+LAVENA_WIDEST double squares(const float* values, std::size_t count) {
+    double total = 0;
+    for (std::size_t i = 0; i < count; ++i) total += static_cast<double>(values[i]) * values[i];
+    return total;
+}
+
 /// Without its sign, a number's bits are in its order, and whole numbers can be compared side by side.
 std::int32_t magnitude(float value) { return std::bit_cast<std::int32_t>(value) & 0x7fffffff; }
 
@@ -95,6 +101,8 @@ float dotProduct(std::span<const float> a, std::span<const float> b) {
 double dotProduct(std::span<const double> a, std::span<const double> b) {
     return dot(a.data(), b.data(), a.size());
 }
+
+double sumOfSquares(std::span<const float> values) { return squares(values.data(), values.size()); }
 
 float largestMagnitude(std::span<const float> values) { return largest(values.data(), values.size()); }
 float smallestMagnitude(std::span<const float> values) {

@@ -13,6 +13,8 @@ double sum(std::span<const double> values);
 
 float dotProduct(std::span<const float> a, std::span<const float> b);
 double dotProduct(std::span<const double> a, std::span<const double> b);
+/// Precise enough for the level of a steady sound to be that of its samples: levels are compared with limits.
+double sumOfSquares(std::span<const float> values);
 
 /// The greatest and the smallest absolute value; 0 without values. The greatest is not-a-number when there is
 /// one among them.

@@ -2,12 +2,16 @@
 #include "Auralex/Models/Constants.h"
 #include "Auralex/Models/Logging.h"
 #include "Auralex/Models/WhisperError.h"
+#include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleReader.h"
 #include "Platform/System/Files.h"
 
+#include <algorithm>
+
 namespace auralex {
 
+using platform::AVAudioPCMBuffer;
 using platform::Path;
 
 std::vector<float> AudioProcessor::loadAudioAsFloatArray(const Path& fromPath, const ChannelMode& channelMode,
@@ -34,6 +38,34 @@ std::vector<Outcome<std::vector<float>>> AudioProcessor::loadAudio(const std::ve
                                                                    const ChannelMode& channelMode) {
     return platform::outcomes(
         fromPaths.size(), 0, [&](std::size_t i) { return loadAudioAsFloatArray(fromPaths[i], channelMode); });
+}
+
+AVAudioPCMBuffer AudioProcessor::loadAudio(const Path& fromPath, const ChannelMode& channelMode,
+                                           double startTime, std::optional<double> endTime) {
+    const std::vector<float> samples = loadAudioAsFloatArray(fromPath, channelMode, startTime, endTime);
+    AVAudioPCMBuffer buffer({Constants::sampleRate, 1}, samples.size());
+    std::ranges::copy(samples, buffer.floatChannelData(0));
+    buffer.setFrameLength(samples.size());
+    return buffer;
+}
+
+bool AudioProcessor::appendContents(AVAudioPCMBuffer& to, const AVAudioPCMBuffer& of,
+                                    std::size_t startingFrame, std::size_t frameCount) {
+    if (to.format() != of.format()) {
+        Logging::debug("Format mismatch");
+        return false;
+    }
+    if (startingFrame > of.frameLength() || frameCount > of.frameLength() - startingFrame) {
+        Logging::error("Insufficient audio in buffer");
+        return false;
+    }
+    const std::size_t length = to.frameLength(), count = std::min(frameCount, to.frameCapacity() - length);
+    if (count < frameCount) Logging::debug("Insufficient space in buffer, reducing frame count to fit");
+    for (std::size_t channel = 0; channel < to.format().channelCount; ++channel)
+        std::copy_n(of.floatChannelData(channel) + startingFrame, count,
+                    to.floatChannelData(channel) + length);
+    to.setFrameLength(length + count);
+    return true;
 }
 
 } // namespace auralex

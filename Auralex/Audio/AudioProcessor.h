@@ -49,6 +49,10 @@ public:
     /// Several files at once; one outcome a file, in their order.
     static std::vector<Outcome<std::vector<float>>> loadAudio(const std::vector<platform::Path>& fromPaths,
                                                               const ChannelMode& channelMode = {});
+    /// One file as a buffer, for everything that takes one.
+    static platform::AVAudioPCMBuffer loadAudio(const platform::Path& fromPath,
+                                                const ChannelMode& channelMode = {}, double startTime = 0,
+                                                std::optional<double> endTime = std::nullopt);
     /// Reads ahead while earlier pieces are transcribed; cuts at silences, into pieces that fit a window.
     /// Throws WhisperError when the arguments make no sense or there is no file; what fails later ends the
     /// stream. Without a detector, an EnergyVAD.
@@ -60,6 +64,10 @@ public:
     /// Of several channels, one as loud as the loudest.
     static std::vector<float> convertToMono(const platform::AVAudioPCMBuffer& buffer,
                                             const ChannelMode& mode);
+    /// Appends frames of another buffer, as many as there is room for. False, and nothing happens, when their
+    /// formats differ or there are no such frames.
+    static bool appendContents(platform::AVAudioPCMBuffer& to, const platform::AVAudioPCMBuffer& of,
+                               std::size_t startingFrame, std::size_t frameCount);
 
     // Windows, and how loud they are. Energy is the root mean square of samples.
 
@@ -102,6 +110,7 @@ public:
 
     // Live recording: every 0.1 s of the microphone as samples.
 
+    static constexpr std::size_t minBufferLength = 1'600; ///< samples in a recorded buffer
     using AudioDevice = platform::AudioInputDevice;
     static std::vector<AudioDevice> getAudioDevices(); ///< none when there is no sound server
 
@@ -117,6 +126,11 @@ public:
     std::vector<float> relativeEnergy() const override;
     int relativeEnergyWindow() const override;
     void setRelativeEnergyWindow(int buffers) override;
+    /// Takes sound of another origin for recorded, whether a microphone records or not.
+    void processBuffer(const std::vector<float>& buffer);
+    /// Who gets each buffer, besides the lists above. Another one ends the stream of a streaming recording.
+    SampleCallback audioBufferCallback() const;
+    void setAudioBufferCallback(SampleCallback callback);
     /// A suppressed input goes on as silence.
     void setInputSuppressed(bool suppressed);
     bool isInputSuppressed() const;

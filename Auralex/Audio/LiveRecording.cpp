@@ -22,12 +22,6 @@ using platform::AVAudioPCMBuffer;
 using platform::Microphone;
 using platform::SampleConverter;
 
-namespace {
-
-constexpr std::size_t bufferSamples = 1'600; // 0.1 s, as the microphone delivers them
-
-} // namespace
-
 struct AudioProcessor::Recorder {
     // The recording itself. `control` is held by whoever starts, pauses or ends it, until that is done.
     std::mutex control;
@@ -113,6 +107,13 @@ struct AudioProcessor::Recorder {
         processBuffer(samples);
     }
 
+    /// `control` is held.
+    void replaceCallback(SampleCallback newCallback) {
+        stream.finish(); // nothing feeds it any more
+        const std::lock_guard lock(mutex);
+        callback = std::move(newCallback);
+    }
+
     void processBuffer(const std::vector<float>& buffer) {
         std::unique_lock lock(mutex);
         const std::size_t before = samples.size();
@@ -123,7 +124,8 @@ struct AudioProcessor::Recorder {
         const BufferEnergy newest{calculateEnergy(buffer), calculateRelativeEnergy(buffer, quietest)};
         energy.push_back(newest);
         const SampleCallback heard = callback;
-        const std::size_t count = samples.size(), logged = bufferSamples * std::max(relativeEnergyWindow, 1);
+        const std::size_t count = samples.size(),
+                          logged = minBufferLength * std::max(relativeEnergyWindow, 1);
         lock.unlock();
 
         if (heard) heard(buffer);
@@ -188,6 +190,18 @@ void AudioProcessor::setRelativeEnergyWindow(int buffers) {
     recorder_->relativeEnergyWindow = buffers;
 }
 
+void AudioProcessor::processBuffer(const std::vector<float>& buffer) { recorder_->processBuffer(buffer); }
+
+AudioProcessor::SampleCallback AudioProcessor::audioBufferCallback() const {
+    const std::lock_guard lock(recorder_->mutex);
+    return recorder_->callback;
+}
+
+void AudioProcessor::setAudioBufferCallback(SampleCallback callback) {
+    const std::lock_guard control(recorder_->control);
+    recorder_->replaceCallback(std::move(callback));
+}
+
 void AudioProcessor::setInputSuppressed(bool suppressed) { recorder_->isInputSuppressed = suppressed; }
 bool AudioProcessor::isInputSuppressed() const { return recorder_->isInputSuppressed; }
 
@@ -230,11 +244,7 @@ bool AudioProcessor::isRecordingLost() const { return recorder_->isLost; }
 
 void AudioProcessor::resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) {
     const std::lock_guard control(recorder_->control);
-    if (callback) {
-        recorder_->stream.finish(); // nothing feeds it any more
-        const std::lock_guard lock(recorder_->mutex);
-        recorder_->callback = std::move(callback);
-    }
+    if (callback) recorder_->replaceCallback(std::move(callback));
     if (recorder_->microphone && !recorder_->isLost && recorder_->lastInputDevice == inputDeviceID) {
         recorder_->microphone->resume();
     } else {

@@ -104,6 +104,7 @@ public:
     platform::Progress progress() const { return progress_.get(); }
     std::shared_ptr<const WhisperTokenizer> tokenizer() const { return tokenizer_.get(); }
     void setTokenizer(std::shared_ptr<const WhisperTokenizer> tokenizer); ///< also the text decoder's
+    bool useBackgroundDownloadSession() const { return useBackgroundDownloadSession_; }
 
     /// Sets `modelFolder`: the given one, or if `download` the one of `model` or of the recommended variant.
     void setupModels(const std::optional<std::string>& model, const ModelRepository& repository,
@@ -131,6 +132,15 @@ public:
                                                     const std::optional<DecodingOptions>& decodeOptions = {},
                                                     const TranscriptionCallback& callback = {},
                                                     const SegmentDiscoveryCallback& segmentCallback = {});
+    /// One array, however long, never cut into chunks: one result. Only the given callback hears of segments.
+    virtual TranscriptionResults runTranscribeTask(std::span<const float> audioArray,
+                                                   const std::optional<DecodingOptions>& decodeOptions = {},
+                                                   const TranscriptionCallback& callback = {},
+                                                   const SegmentDiscoveryCallback& segmentCallback = {});
+    /// What transcribes one array, made of the engine's stages. Subclasses may make a task of their own.
+    virtual std::unique_ptr<TranscribeTask>
+    setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& progress,
+                        const std::shared_ptr<const WhisperTokenizer>& tokenizer);
 
     using AudioArrays = std::vector<std::span<const float>>;
     using Outcomes = std::vector<Outcome<TranscriptionResults>>;
@@ -174,17 +184,6 @@ public:
     /// From the first 30 s. Only multilingual models can tell.
     virtual DetectedLanguage detectLanguage(std::span<const float> audioArray);
     DetectedLanguage detectLanguageOfFile(const platform::Path& audioPath);
-
-protected:
-    /// Makes what transcribes one array. For subclasses with a task of their own.
-    virtual std::unique_ptr<TranscribeTask>
-    setupTranscribeTask(const TranscriptionTimings& timings, const platform::Progress& progress,
-                        const std::shared_ptr<const WhisperTokenizer>& tokenizer);
-    /// One array, never cut into chunks: one result.
-    virtual TranscriptionResults runTranscribeTask(std::span<const float> audioArray,
-                                                   const std::optional<DecodingOptions>& decodeOptions,
-                                                   const TranscriptionCallback& callback,
-                                                   const SegmentDiscoveryCallback& segmentCallback);
 
 private:
     void loadModelsIfNeeded();

@@ -43,6 +43,15 @@ std::string ResultWriting::formatTime(float seconds, bool alwaysIncludeHours,
     return alwaysIncludeHours || hours > 0 ? fmt::format("{:02}:{}", hours, rest) : rest;
 }
 
+std::string ResultWriting::formatSegment(int index, float start, float end, std::string_view text) {
+    return fmt::format("{}\n{} --> {}\n{}\n\n", index, formatTime(start, true, ","),
+                       formatTime(end, true, ","), text);
+}
+
+std::string ResultWriting::formatTiming(float start, float end, std::string_view text) {
+    return fmt::format("{} --> {}\n{}\n\n", formatTime(start, false, "."), formatTime(end, false, "."), text);
+}
+
 std::string WriteJSON::content(const TranscriptionResult& result) const {
     return result.toJson().write({.pretty = true});
 }
@@ -51,8 +60,7 @@ std::string WriteSRT::content(const TranscriptionResult& result) const {
     std::string text;
     int number = 0;
     forEachSubtitle(result, [&](float start, float end, const std::string& words) {
-        text += fmt::format("{}\n{} --> {}\n{}\n\n", ++number, formatTime(start, true, ","),
-                            formatTime(end, true, ","), words);
+        text += formatSegment(++number, start, end, words);
     });
     return text;
 }
@@ -60,8 +68,7 @@ std::string WriteSRT::content(const TranscriptionResult& result) const {
 std::string WriteVTT::content(const TranscriptionResult& result) const {
     std::string text = "WEBVTT\n\n";
     forEachSubtitle(result, [&](float start, float end, const std::string& words) {
-        text += fmt::format("{} --> {}\n{}\n\n", formatTime(start, false, "."), formatTime(end, false, "."),
-                            words);
+        text += formatTiming(start, end, words);
     });
     return text;
 }

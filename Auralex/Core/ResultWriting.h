@@ -21,6 +21,10 @@ public:
 
     /// "01:02:05,250"; without hours below one, unless they are always wanted. Milliseconds are cut off.
     static std::string formatTime(float seconds, bool alwaysIncludeHours, std::string_view decimalMarker);
+    /// One subtitle, numbered, as SRT files have it.
+    static std::string formatSegment(int index, float start, float end, std::string_view text);
+    /// The same as WebVTT files have it.
+    static std::string formatTiming(float start, float end, std::string_view text);
 
     const platform::Path outputDir;
 

@@ -45,6 +45,8 @@ public:
                                 const std::optional<std::string>& language,
                                 const TranscriptionTimings& timings);
 
+    const std::shared_ptr<const WhisperTokenizer>& tokenizer() const { return tokenizer_; }
+
     TranscriptionTimings timings;
     platform::Progress progress; ///< counts samples
     SegmentDiscoveryCallback segmentDiscoveryCallback;

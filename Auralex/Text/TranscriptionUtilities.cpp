@@ -93,6 +93,10 @@ TranscriptionSegment updateSegmentTimingsBySamples(TranscriptionSegment segment,
                  static_cast<float>(seekOffsetIndex) / static_cast<float>(Constants::sampleRate));
 }
 
+bool contains(const std::vector<TranscriptionSegment>& segments, const TranscriptionSegment& segment) {
+    return std::ranges::find(segments, segment.start, &TranscriptionSegment::start) != segments.end();
+}
+
 std::shared_ptr<TranscriptionResult>
 mergeTranscriptionResults(const TranscriptionResults& results,
                           const std::optional<std::vector<WordTiming>>& confirmedWords) {

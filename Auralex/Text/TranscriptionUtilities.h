@@ -16,6 +16,9 @@ TranscriptionSegment updateSegmentTimings(TranscriptionSegment segment, float se
 TranscriptionSegment updateSegmentTimingsBySamples(TranscriptionSegment segment,
                                                    std::int64_t seekOffsetIndex);
 
+/// Whether one of the segments begins when `segment` does, whatever it says.
+bool contains(const std::vector<TranscriptionSegment>& segments, const TranscriptionSegment& segment);
+
 /// One result of several, some of which may be missing (null). Its text is that of the words, if given.
 std::shared_ptr<TranscriptionResult>
 mergeTranscriptionResults(const TranscriptionResults& results,

@@ -1,5 +1,6 @@
 #include "Auralex/Audio/AudioProcessor.h"
 #include "Auralex/Models/WhisperError.h"
+#include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
@@ -116,6 +117,17 @@ TEST_F(AudioFileLoadingTest, OneBadFileSpoilsNoOther) {
               "Resource path does not exist " + (folder / "b.wav").string());
     EXPECT_EQ(outcomes[2].get().size(), 2u);
     EXPECT_THROW(outcomes[3].get(), platform::AudioError);
+}
+
+TEST_F(AudioFileLoadingTest, BuffersTakeWhatFits) {
+    writeWave(folder / "a.wav", {0.25f, 0.5f, 0.75f}, 16'000);
+    const platform::AVAudioPCMBuffer loaded = AudioProcessor::loadAudio(folder / "a.wav");
+    platform::AVAudioPCMBuffer all(loaded.format(), 4);
+    EXPECT_TRUE(AudioProcessor::appendContents(all, loaded, 1, 2));
+    EXPECT_FALSE(AudioProcessor::appendContents(all, loaded, 2, 2)) << "more than there are";
+    EXPECT_FALSE(AudioProcessor::appendContents(all, {{44'100, 1}, 1}, 0, 0)) << "another rate";
+    EXPECT_TRUE(AudioProcessor::appendContents(all, loaded, 0, 3));
+    EXPECT_THAT(all.mean(), ElementsAre(0.5f, 0.75f, 0.25f, 0.5f));
 }
 
 TEST_F(AudioFileLoadingTest, StreamsAFileInChunksThatTouch) {

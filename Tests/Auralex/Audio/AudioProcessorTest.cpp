@@ -14,6 +14,7 @@ using platform::AVAudioFormat;
 using platform::AVAudioPCMBuffer;
 using testing::ElementsAre;
 using testing::FloatEq;
+using testing::FloatNear;
 using testing::Pointwise;
 
 TEST(AudioProcessorTest, CutsWindowsOfOneLength) {
@@ -31,6 +32,18 @@ TEST(AudioProcessorTest, CutsWindowsOfOneLength) {
     EXPECT_EQ(window(100, 4), std::nullopt);
     EXPECT_EQ(window(-1, 4), std::nullopt);
     EXPECT_TRUE(log.has("startIndex is outside the buffer size"));
+}
+
+TEST(AudioProcessorTest, RecordsSoundOfAnotherOrigin) {
+    AudioProcessor processor;
+    std::vector<float> heard;
+    processor.setAudioBufferCallback([&](const auto& buffer) { heard.push_back(buffer.front()); });
+    for (const float level : {0.001f, 0.01f, 0.001f})
+        processor.processBuffer(std::vector<float>(AudioProcessor::minBufferLength, level));
+    EXPECT_THAT(heard, ElementsAre(0.001f, 0.01f, 0.001f));
+    EXPECT_EQ(processor.audioSampleCount(), 3 * AudioProcessor::minBufferLength);
+    // A third of the way from the quietest, at -60 dB, to full scale.
+    EXPECT_THAT(processor.relativeEnergy(), ElementsAre(0, FloatNear(1 / 3.0f, 1e-5f), FloatNear(0, 1e-5f)));
 }
 
 TEST(AudioProcessorTest, MixesChannelsAsLoudAsTheLoudest) {

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Auralex/Text/TokenSampling.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace auralex {
+
+/// Settings of a search that follows several sequences at once. The search itself isn't implemented: sampling
+/// throws WhisperError.
+class BeamSearchTokenSampler : public TokenSampling {
+public:
+    /// Throws WhisperError when `beamSize` times `patience` makes no candidate.
+    BeamSearchTokenSampler(int beamSize, int eotToken, float patience);
+
+    void reset() { finishedSequences.clear(); }
+    SamplingResult update(const std::vector<int>& tokens, const platform::MLMultiArray& logits,
+                          const std::vector<float>& logProbs) override;
+    void finalize(std::vector<int>& tokens, std::vector<float>& logProbs) override;
+
+    int beamSize;
+    int eotToken;
+    float patience;
+    std::int64_t maxCandidates;
+    std::vector<float> finishedSequences;
+};
+
+} // namespace auralex

@@ -11,7 +11,10 @@
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <regex>
+#include <set>
 #include <string>
+#include <vector>
 
 using namespace platform;
 
@@ -57,6 +60,30 @@ TEST(DamagedModels, AreRefusedOrRun) {
     const MLDictionaryFeatureProvider input({{"embeddings", embeddings}});
     damageAndUse(test::resources() / "voices-mini/speaker-diarization/PldaRho.mlmodelc", 1,
                  [&](const MLModel& model) { model.prediction(input); });
+}
+
+// Every name and number of a short program in the place of every other.
+TEST(DamagedModels, ProductsOfAnythingAreRefusedOrRun) {
+    const std::string program = R"(func main<ios17>(tensor<fp32, [2, 4]> x) {
+        fp32 single = const()[val = fp32(0.5)];
+        tensor<fp16, [?, ?]> stored = fill(shape = tensor<int32, [2]>([4, 4]), value = fp16(0.5));
+        tensor<fp32, [4, 4]> weight = cast(dtype = string("fp32"), x = stored);
+        tensor<fp32, [?, ?]> y = linear(weight = weight, x = x); } -> (y);)";
+    const MLDictionaryFeatureProvider input({{"x", MLMultiArray({2, 4}, MLMultiArrayDataType::float32)}});
+    const std::regex word("[a-z0-9]+");
+    const std::vector<std::smatch> places(std::sregex_iterator(program.begin(), program.end(), word), {});
+    std::set<std::string> words;
+    for (const auto& place : places) words.insert(place.str());
+    const ModelFolder folder("");
+    std::size_t ran = 0;
+    for (const auto& place : places)
+        for (const std::string& other : words) {
+            const std::string damaged = std::string(program).replace(place.position(), place.length(), other);
+            SCOPED_TRACE(damaged);
+            folder.write("model.mil", "program(1.3)\n{" + damaged + "}");
+            ran += runsOrIsRefused([&] { MLModel(folder.path(), {.eightBitWidth = 1}).prediction(input); });
+        }
+    EXPECT_GE(ran, places.size()) << "each in its own place";
 }
 
 TEST(DamagedModels, PackagesAreRefusedOrRun) {

@@ -17,8 +17,9 @@ constexpr std::string_view bertExpression =
     R"([^\s\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E])";
 constexpr std::string_view punctuationExpression =
     R"([^\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+|[\p{P}\u0021-\u002F\u003A-\u0040\u005B-\u0060\u007B-\u007E]+)";
+/// White space as a set: for "\s+" the search remembers every single blank, and runs out of room.
 constexpr std::string_view byteLevelExpression =
-    R"('s|'t|'re|'ve|'m|'ll|'d| ?\p{L}+| ?\p{N}+| ?[^\s\p{L}\p{N}]+|\s+(?!\S)|\s+)";
+    R"('s|'t|'re|'ve|'m|'ll|'d| ?\p{L}+| ?\p{N}+| ?[^\s\p{L}\p{N}]+|[\s]+(?!\S)|[\s]+)";
 
 std::vector<std::string> owned(const std::vector<std::string_view>& pieces) {
     return {pieces.begin(), pieces.end()};

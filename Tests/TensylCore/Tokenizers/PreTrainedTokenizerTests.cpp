@@ -49,6 +49,11 @@ TEST(PreTrainedTokenizer, EncodesAndDecodes) {
     EXPECT_EQ(tokenizer.encode("a@b", false), (Ids{0, 1}));
 }
 
+TEST(PreTrainedTokenizer, TakesAMillionBlanks) {
+    const PreTrainedTokenizer tokenizer(parsed(R"({"tokenizer_class": "GPT2Tokenizer"})"), parsed(byteLevel));
+    EXPECT_EQ(tokenizer.encode(std::string(1'000'000, ' ') + "a", false).size(), 1'000'001u);
+}
+
 TEST(PreTrainedTokenizer, CleansUpUnlessToldOtherwise) {
     const char* data = R"({"model": {"merges": [], "vocab": {"Hi ,  it 's  a ' b . do n't ?": 0}}})";
     const PreTrainedTokenizer cleaning(parsed(R"({"tokenizer_class": "GPT2Tokenizer"})"), parsed(data));

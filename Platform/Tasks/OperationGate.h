@@ -14,7 +14,7 @@ namespace platform {
 /// within another, by a callback, would wait for itself: it throws std::logic_error.
 class OperationGate {
 public:
-    /// The right to work, until it dies.
+    /// The right to work, until it dies, on the thread that took it.
     class Turn {
     public:
         /// Waits for it. Throws CancellationError, also when the turn comes to a task that is cancelled.
@@ -23,11 +23,9 @@ public:
                 std::lock_guard lock(gate.mutex_);
                 gate.changed_.notify_all();
             });
-            const std::thread::id thread = std::this_thread::get_id();
+            gate.requireOutside();
             std::unique_lock lock(gate.mutex_);
-            if (!gate.queue_.empty() && gate.queue_.front() == thread)
-                throw std::logic_error("The operation was called from within one that it has to wait for.");
-            place_ = gate.queue_.insert(gate.queue_.end(), thread);
+            place_ = gate.queue_.insert(gate.queue_.end(), std::this_thread::get_id());
             gate.changed_.wait(lock, [&] { return place_ == gate.queue_.begin() || isCancelled(); });
             if (!isCancelled()) return;
             gate.queue_.erase(place_);
@@ -56,6 +54,14 @@ public:
         const CancellationScope scope_{Cancellation()};
         const Turn turn_;
     };
+
+    /// For those who wait in another way for somebody's turn to end: throws std::logic_error if it is their
+    /// own thread's.
+    void requireOutside() {
+        std::lock_guard lock(mutex_);
+        if (!queue_.empty() && queue_.front() == std::this_thread::get_id())
+            throw std::logic_error("The operation was called from within one that it has to wait for.");
+    }
 
 private:
     std::mutex mutex_;

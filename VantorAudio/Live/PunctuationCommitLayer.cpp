@@ -11,6 +11,7 @@
 #include <cmath>
 #include <cstdint>
 #include <mutex>
+#include <stdexcept>
 #include <utility>
 #include <vector>
 
@@ -79,12 +80,17 @@ PunctuationCommitLayer::PunctuationCommitLayer(Settings settings)
     : state_(std::make_shared<State>(std::move(settings))) {}
 
 PunctuationCommitLayer::~PunctuationCommitLayer() {
-    const platform::OperationGate::UninterruptedTurn turn(state_->gate);
-    state_->invalidateTimer();
+    try {
+        const platform::OperationGate::UninterruptedTurn turn(state_->gate);
+        state_->invalidateTimer();
+    } catch (const std::logic_error&) {
+        state_->invalidateTimer(); // it dies in its callback, which has the turn
+    }
 }
 
 CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view partial) {
-    State& state = *state_;
+    const std::shared_ptr<State> alive = state_; // whatever the callback does
+    State& state = *alive;
     const platform::OperationGate::UninterruptedTurn turn(state.gate);
     state.invalidateTimer();
 
@@ -120,8 +126,9 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
                 const auto layer = weak.lock();
                 if (!layer) return;
                 const platform::OperationGate::Turn timersTurn(layer->gate);
-                if (layer->generation == generation && !layer->ghostText.empty())
-                    layer->commitAll({CommitReason::Kind::debounceTimeout});
+                if (layer->generation != generation || layer->ghostText.empty()) return;
+                layer->timer = {}; // nobody cancels the callback
+                layer->commitAll({CommitReason::Kind::debounceTimeout});
             },
             platform::Cancellation());
     }
@@ -129,9 +136,10 @@ CommitLayerUpdate PunctuationCommitLayer::processPartialText(std::string_view pa
 }
 
 CommitLayerUpdate PunctuationCommitLayer::commitAll(CommitReason reason) {
-    const platform::OperationGate::UninterruptedTurn turn(state_->gate);
-    state_->invalidateTimer();
-    return state_->commitAll(std::move(reason));
+    const std::shared_ptr<State> state = state_;
+    const platform::OperationGate::UninterruptedTurn turn(state->gate);
+    state->invalidateTimer();
+    return state->commitAll(std::move(reason));
 }
 
 CommitLayerUpdate PunctuationCommitLayer::processEOU() {
@@ -142,11 +150,12 @@ CommitLayerUpdate PunctuationCommitLayer::manualCommit() {
 }
 
 void PunctuationCommitLayer::reset() {
-    const platform::OperationGate::UninterruptedTurn turn(state_->gate);
-    state_->invalidateTimer();
-    state_->committedText.clear();
-    state_->ghostText.clear();
-    state_->publish({});
+    const std::shared_ptr<State> state = state_;
+    const platform::OperationGate::UninterruptedTurn turn(state->gate);
+    state->invalidateTimer();
+    state->committedText.clear();
+    state->ghostText.clear();
+    state->publish({});
 }
 
 void PunctuationCommitLayer::setUpdateCallback(UpdateCallback callback) {

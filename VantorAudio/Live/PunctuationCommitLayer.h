@@ -31,7 +31,7 @@ struct CommitLayerUpdate {
 /// Stands between a live recogniser, which revises its last words, and a display: text up to the last mark of
 /// punctuation is committed for good, the rest when the speaker pauses or somebody says so.
 ///
-/// Any thread. The callback gets every update in order, and must not call the layer.
+/// Any thread. The callback gets every update in order. It may end the layer, but not call it.
 class PunctuationCommitLayer {
 public:
     struct Settings {

@@ -76,16 +76,21 @@ VocabularyBoosting SlidingWindowAsrManager::vocabularyBoosting() const {
     return boosting_;
 }
 
-std::shared_ptr<AsrManager> SlidingWindowAsrManager::recognizer() const {
-    std::lock_guard lock(mutex_);
-    return recognizer_;
-}
-
 std::int64_t SlidingWindowAsrManager::samples(double seconds) const {
     return std::int64_t(seconds * ASRConstants::sampleRate);
 }
 
+/// What came before is another job's.
+void SlidingWindowAsrManager::beginJob(std::int64_t firstSample) {
+    job_ = {.firstSample = firstSample};
+    std::lock_guard lock(mutex_);
+    job_.firstCharacter = transcript_.whole().size();
+    job_.recognizer = recognizer_;
+    if (recognizer_) job_.decoderState.emplace(recognizer_->decoderLayerCount());
+}
+
 void SlidingWindowAsrManager::startStreaming(AudioSource source) {
+    work_.requireOutside();
     const platform::OperationGate::Turn turn(lifecycle_);
     config_.validate();
     // Such windows would never end, or leave sound out.
@@ -93,20 +98,19 @@ void SlidingWindowAsrManager::startStreaming(AudioSource source) {
         config_.rightContextSeconds < 0)
         throw SlidingWindowAsrError::invalidConfiguration(
             "a window needs at least one sample of new sound, and no negative context");
-    const auto recognizer = this->recognizer();
-    if (!recognizer) throw ASRError::notInitialized();
+    {
+        std::lock_guard lock(mutex_);
+        if (!recognizer_) throw ASRError::notInitialized();
+    }
     logger().info(fmt::format("Starting sliding-window ASR engine for source: {}...", description(source)));
 
     if (std::exchange(hasStarted_, true))
         revisions_.fail(streamError(SlidingWindowTokenStreamError::Case::unavailableJob));
     endTask();
     const platform::OperationGate::Turn work(work_);
-    job_ = {};
-    job_.firstSample = nextCenter_;
-    job_.decoderState.emplace(recognizer->decoderLayerCount());
+    beginJob(nextCenter_);
     revisions_.beginJob();
     std::lock_guard lock(mutex_);
-    job_.firstCharacter = transcript_.whole().size();
     source_ = source;
     // The stream lasts until it is finished or cancelled, whatever becomes of the task that starts it.
     task_ = platform::Task<>([this, queue = queue_] { recognize(queue); }, platform::Cancellation());
@@ -215,8 +219,8 @@ void SlidingWindowAsrManager::recoverFrom(const SlidingWindowAsrError& error) {
         return;
     }
     logger().info("Recovering from model processing error - resetting decoder state");
-    if (const auto recognizer = this->recognizer()) {
-        job_.decoderState.emplace(recognizer->decoderLayerCount());
+    if (job_.recognizer) {
+        job_.decoderState.emplace(job_.recognizer->decoderLayerCount());
         logger().info("Successfully reset decoder state during error recovery");
     }
 }
@@ -230,15 +234,12 @@ struct SlidingWindowAsrManager::Rendered {
 SlidingWindowAsrManager::Rendered SlidingWindowAsrManager::render(const ASRResult& heard,
                                                                   const DecodedTokens& tokens,
                                                                   std::span<const float> samples) {
-    const auto [recognizer, boosting] = [&] {
-        std::lock_guard lock(mutex_);
-        return std::pair(recognizer_, boosting_);
-    }();
-    if (!boosting || !recognizer) return {heard, {}};
+    const VocabularyBoosting boosting = vocabularyBoosting();
+    if (!boosting) return {heard, {}};
     // It counts times from the window's start.
     ASRResult local = heard;
-    local.tokenTimings = createTokenTimings(droppingUnknownTokens(tokens, *recognizer->vocabulary()),
-                                            *recognizer->vocabulary());
+    const auto vocabulary = job_.recognizer->vocabulary();
+    local.tokenTimings = createTokenTimings(droppingUnknownTokens(tokens, *vocabulary), *vocabulary);
     const auto boosted = boosting(local, samples);
     if (!boosted) return {heard.withRescoring(heard.text, std::vector<std::string>{}, {}, {}), {}};
     return {heard.withRescoring(boosted->text, boosted->ctcDetectedTerms, boosted->ctcAppliedTerms,
@@ -248,18 +249,12 @@ SlidingWindowAsrManager::Rendered SlidingWindowAsrManager::render(const ASRResul
 
 void SlidingWindowAsrManager::decode(const Window& window) {
     const double startSeconds = platform::clocks::steadySeconds();
-    const auto recognizer = this->recognizer();
-    if (!recognizer || !job_.decoderState) {
+    const auto recognizer = job_.recognizer;
+    if (!recognizer) {
         revisions_.fail(streamError(SlidingWindowTokenStreamError::Case::invalidNativeUpdate));
         logger().error("Decoder state not initialized");
         return;
     }
-    const auto vocabulary = recognizer->vocabulary();
-    if (job_.vocabulary && job_.vocabulary != vocabulary && *job_.vocabulary != *vocabulary) {
-        job_.hasOneVocabulary = false;
-        job_.decoderState.emplace(recognizer->decoderLayerCount());
-    }
-    job_.vocabulary = vocabulary;
     const std::vector<float> sound = audio_.samples(window.range.begin, window.range.end);
     const int frameOffset = int(window.range.begin / ASRConstants::samplesPerEncoderFrame);
     const AsrManager::StreamChunk chunk =
@@ -374,6 +369,7 @@ void SlidingWindowAsrManager::announce(const SlidingWindowTranscriptionUpdate& u
 }
 
 std::string SlidingWindowAsrManager::finish() {
+    work_.requireOutside();
     const platform::OperationGate::Turn turn(lifecycle_);
     logger().info("Finishing sliding-window ASR...");
     const platform::Task<> task = [&] {
@@ -409,8 +405,8 @@ std::string SlidingWindowAsrManager::finish() {
 
 std::string SlidingWindowAsrManager::finalText() {
     std::lock_guard lock(mutex_);
-    if (!boosting_ && recognizer_ && !job_.tokens.empty() && job_.hasOneVocabulary)
-        return convertTokensToText(job_.tokens, *job_.vocabulary);
+    if (!boosting_ && job_.recognizer && !job_.tokens.empty())
+        return job_.recognizer->convertTokensToText(job_.tokens);
     const std::string text = transcript_.whole().erase(0, job_.firstCharacter);
     return std::string(platform::text::trimmedStart(text, platform::text::Space::blanks));
 }
@@ -418,19 +414,20 @@ std::string SlidingWindowAsrManager::finalText() {
 void SlidingWindowAsrManager::reset() {
     const platform::OperationGate::UninterruptedTurn turn(work_);
     revisions_.fail(cancellation());
-    const auto recognizer = this->recognizer();
-    job_ = {};
-    if (recognizer) job_.decoderState.emplace(recognizer->decoderLayerCount());
     audio_.clear();
     nextCenter_ = 0;
-    std::lock_guard lock(mutex_);
-    ++resets_; // what waits in the queue is forgotten, too
-    transcript_.confirmed.clear();
-    transcript_.unconfirmed.clear();
-    logger().info(fmt::format("SlidingWindowAsrManager reset for source: {}", description(source_)));
+    {
+        std::lock_guard lock(mutex_);
+        ++resets_; // what waits in the queue is forgotten, too
+        transcript_.confirmed.clear();
+        transcript_.unconfirmed.clear();
+    }
+    beginJob(0);
+    logger().info(fmt::format("SlidingWindowAsrManager reset for source: {}", description(source())));
 }
 
 void SlidingWindowAsrManager::cancel() {
+    work_.requireOutside();
     revisions_.fail(cancellation());
     {
         // Also what a `finish` waits for at this moment.
@@ -452,6 +449,8 @@ void SlidingWindowAsrManager::cancel() {
 void SlidingWindowAsrManager::cleanup() {
     loading_.cancelAll();
     cancel();
+    const platform::OperationGate::UninterruptedTurn work(work_);
+    job_.recognizer.reset();
     std::lock_guard lock(mutex_);
     recognizer_.reset();
     logger().info("SlidingWindowAsrManager resources cleaned up");

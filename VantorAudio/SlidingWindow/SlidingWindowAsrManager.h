@@ -33,8 +33,9 @@ namespace vantor {
 ///     recognizer.streamAudio(buffer); // again and again
 ///     const std::string text = recognizer.finish();
 ///
-/// A window that fails is missing in the text, and the stream goes on. Any thread: sound and texts never
-/// wait, the other calls wait for each other. Its end cancels what runs.
+/// A window that fails is missing in the text, and the stream goes on. Models that come while it runs are the
+/// next one's. Any thread: sound and texts never wait, the other calls wait for each other, and throw
+/// std::logic_error in a function that the recogniser calls. Its end cancels what runs.
 class SlidingWindowAsrManager {
 public:
     explicit SlidingWindowAsrManager(const SlidingWindowAsrConfig& config);
@@ -92,13 +93,12 @@ private:
     struct Job {
         std::int64_t firstSample = 0;   ///< what is before it was another stream's
         std::size_t firstCharacter = 0; ///< of the transcript; the same
-        std::optional<TdtDecoderState> decoderState;
+        std::shared_ptr<const AsrManager> recognizer;
+        std::optional<TdtDecoderState> decoderState; ///< there is one when there is a recogniser
         std::vector<int> tokens;
         std::vector<int> timestamps; ///< frames of the stream; -1: unknown
         int lastWindowStart = 0;     ///< its first token
         LiveTranscript::Rendering lastRendering;
-        std::shared_ptr<const TokenPieces> vocabulary; ///< of the last tokens
-        bool hasOneVocabulary = true;                  ///< no other models came meanwhile
         int processedWindows = 0, failedWindows = 0;
         std::optional<SlidingWindowAsrError> lastError;
     };
@@ -110,6 +110,7 @@ private:
     struct Rendered;
 
     std::int64_t samples(double seconds) const;
+    void beginJob(std::int64_t firstSample);
     void endTask();
     void recognize(AudioQueue queue);
     void takeIn(const Sound& sound);
@@ -123,7 +124,6 @@ private:
                        SlidingWindowTokenRevision revision, bool isConfirmed);
     void announce(const SlidingWindowTranscriptionUpdate& update);
     std::string finalText();
-    std::shared_ptr<AsrManager> recognizer() const;
 
     const SlidingWindowAsrConfig config_;
     TokenRevisions revisions_;

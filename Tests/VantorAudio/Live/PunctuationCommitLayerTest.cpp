@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <vector>
 
 using namespace vantor;
@@ -53,4 +54,19 @@ TEST(PunctuationCommitLayer, CommitsAfterAPause) {
     EXPECT_EQ(updates.next()->totalText, "one two");
     layer.reset();
     EXPECT_EQ(updates.next()->totalText, "");
+}
+
+TEST(PunctuationCommitLayer, MayEndInItsCallback) {
+    for (const char* partial : {"Done.", "after a pause"}) {
+        platform::Stream<bool> ended;
+        auto layer = std::make_unique<PunctuationCommitLayer>(
+            PunctuationCommitLayer::Settings{.debounceTimeout = 0.01});
+        layer->setUpdateCallback([&](const CommitLayerUpdate& update) {
+            if (!update.lastCommitReason) return;
+            layer.reset();
+            ended.push(true);
+        });
+        layer->processPartialText(partial);
+        ended.next();
+    }
 }

@@ -206,21 +206,85 @@ TEST(SlidingWindowAsrManager, HearsWhatFollowsSilence) {
     }
 }
 
-TEST(SlidingWindowAsrManager, ForgetsBetweenTwoWindowsOfOneBuffer) {
+TEST(SlidingWindowAsrManager, ForgetsBetweenTwoWindows) {
+    SilentNetworks networks;
+    for (const std::size_t buffers : {1, 100}) {
+        SlidingWindowAsrManager recognizer({});
+        recognizer.loadModels(networks.models());
+        std::atomic<int> windows = 0;
+        networks.onWindow = [&] {
+            ++windows;
+            platform::sleepSeconds(0.02);
+        };
+        recognizer.startStreaming(AudioSource::microphone);
+        const auto sound = bufferOf(std::vector<float>(100 / buffers * 11 * 16000));
+        for (std::size_t i = 0; i < buffers; ++i) recognizer.streamAudio(sound);
+        while (windows == 0) platform::sleepSeconds(0.001);
+        recognizer.reset();
+        EXPECT_EQ(recognizer.finish(), "");
+        EXPECT_LT(windows, 99);
+    }
+}
+
+TEST(SlidingWindowAsrManager, TimesNeverGoBack) {
+    SilentNetworks networks;
+    int windows = 0;
+    // The second one hears "yes" six frames earlier, and "no" right behind it.
+    networks.onWindow = [&] {
+        auto& answers = networks.transducer.answers;
+        const int frame = ++windows == 1 ? 147 : 141 - 9 * 16000 / 1280;
+        answers.assign(std::size_t(frame), {1024, 1});
+        answers.push_back({5, 4});
+        if (windows == 2) answers.push_back({6, 0});
+    };
+    SlidingWindowAsrManager recognizer({});
+    recognizer.loadModels(networks.models());
+    const auto updates = recognizer.tokenUpdates();
+    recognizer.startStreaming(AudioSource::microphone);
+    stream(recognizer, std::vector<float>(22 * 16000));
+    EXPECT_EQ(recognizer.finish(), "yes no");
+    std::vector<double> times;
+    for (const SlidingWindowTokenUpdate& update : all(updates))
+        for (const TokenTiming& token : update.tokens) times.push_back(token.startTime);
+    EXPECT_TRUE(std::ranges::is_sorted(times)) << times.front() << " " << times.back();
+}
+
+TEST(SlidingWindowAsrManager, KeepsItsModelsThroughAStream) {
+    SilentNetworks networks;
+    std::atomic<int> windows = 0;
+    networks.onWindow = [&] { networks.transducer.answers = {{++windows % 2 == 1 ? 5 : 6, 4}}; };
+    SlidingWindowAsrManager recognizer({});
+    recognizer.loadModels(networks.models());
+    AsrModels others = networks.models();
+    others.vocabulary = {{5, "▁tak"}, {6, "▁nie"}};
+    for (const char* text : {"yes no", "tak nie"}) {
+        auto updates = recognizer.transcriptionUpdates();
+        recognizer.startStreaming(AudioSource::microphone);
+        stream(recognizer, std::vector<float>(15 * 16000));
+        updates.next();
+        recognizer.loadModels(others);
+        EXPECT_EQ(recognizer.finish(), text);
+        recognizer.reset();
+    }
+}
+
+TEST(SlidingWindowAsrManager, RefusesCallsThatWouldWaitForThemselves) {
     SilentNetworks networks;
     SlidingWindowAsrManager recognizer({});
     recognizer.loadModels(networks.models());
-    std::atomic<int> windows = 0;
-    networks.onWindow = [&] {
-        ++windows;
-        platform::sleepSeconds(0.02);
-    };
+    int calls = 0;
+    recognizer.configureVocabularyBoosting([&](const ASRResult&, const auto&) -> std::optional<ASRResult> {
+        EXPECT_THROW(recognizer.reset(), std::logic_error);
+        EXPECT_THROW(recognizer.finish(), std::logic_error);
+        EXPECT_THROW(recognizer.cancel(), std::logic_error);
+        EXPECT_THROW(recognizer.startStreaming(AudioSource::system), std::logic_error);
+        ++calls;
+        return std::nullopt;
+    });
     recognizer.startStreaming(AudioSource::microphone);
-    recognizer.streamAudio(bufferOf(std::vector<float>(100 * 11 * 16000)));
-    while (windows == 0) platform::sleepSeconds(0.001);
-    recognizer.reset();
+    stream(recognizer, std::vector<float>(5 * 16000));
     EXPECT_EQ(recognizer.finish(), "");
-    EXPECT_LT(windows, 99);
+    EXPECT_EQ(calls, 1);
 }
 
 TEST(SlidingWindowAsrManager, RefusesWindowsThatCantBe) {

@@ -61,6 +61,9 @@ std::uint64_t availableMemory() {
 }
 std::uint64_t memoryInUse() { return kilobytesIn("/proc/self/status", "VmRSS"); }
 std::uint64_t peakMemoryInUse() { return kilobytesIn("/proc/self/status", "VmHWM"); }
+std::uint64_t memoryFootprint() {
+    return kilobytesIn("/proc/self/status", "RssAnon") + kilobytesIn("/proc/self/status", "VmSwap");
+}
 
 std::string processor() {
     std::string name = valueOf(contentOf("/proc/cpuinfo"), "model name", ':');

@@ -13,6 +13,7 @@ std::uint64_t physicalMemory();  ///< bytes
 std::uint64_t availableMemory(); ///< bytes that programs could still take without pushing others out
 std::uint64_t memoryInUse();     ///< resident bytes of this process
 std::uint64_t peakMemoryInUse(); ///< highest so far
+std::uint64_t memoryFootprint(); ///< bytes that only its end would free: without files that it maps
 std::string processor();         ///< "AMD EPYC 7B13"; "unknown" when the system does not tell
 std::string processorVendor();   ///< "AuthenticAMD"; may be empty
 std::string processorFamily();   ///< "25"; may be empty

@@ -34,5 +34,6 @@ void logOnce(const AppLogger& logger) {
 
 std::optional<std::uint64_t> currentResidentMemoryBytes() { return known(host::memoryInUse()); }
 std::optional<std::uint64_t> peakResidentMemoryBytes() { return known(host::peakMemoryInUse()); }
+std::optional<std::uint64_t> currentPhysicalFootprintBytes() { return known(host::memoryFootprint()); }
 
 } // namespace vantor::SystemInfo

@@ -19,6 +19,8 @@ void logOnce(const AppLogger& logger);
 /// Nothing when the system doesn't tell.
 std::optional<std::uint64_t> currentResidentMemoryBytes();
 std::optional<std::uint64_t> peakResidentMemoryBytes();
+/// Without files that are mapped, such as a model's weights: the system can drop those.
+std::optional<std::uint64_t> currentPhysicalFootprintBytes();
 
 } // namespace SystemInfo
 } // namespace vantor

@@ -67,10 +67,19 @@ TEST(Folders, FollowTheDesktopsRules) {
 }
 
 TEST(Host, TellsTheMemoryThatThisProcessUses) {
-    auto before = host::memoryInUse();
+    auto before = host::memoryInUse(), ownBefore = host::memoryFootprint();
     {
         std::string block(64 << 20, 'x');
         EXPECT_GT(host::memoryInUse(), before + (block.size() / 4 * 3));
+        EXPECT_GT(host::memoryFootprint(), ownBefore + (block.size() / 4 * 3));
+
+        TemporaryFolder folder;
+        files::write(folder / "file", block);
+        auto inUse = host::memoryInUse(), own = host::memoryFootprint();
+        MemoryMap file(folder / "file");
+        EXPECT_EQ(file.text(), block);
+        EXPECT_GT(host::memoryInUse(), inUse + (block.size() / 4 * 3));
+        EXPECT_LT(host::memoryFootprint(), own + (block.size() / 4));
     }
     EXPECT_GT(host::peakMemoryInUse(), before + (48 << 20));
     EXPECT_LT(host::peakMemoryInUse(), host::physicalMemory());

@@ -14,7 +14,6 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 namespace vantor {
@@ -36,10 +35,6 @@ public:
     void cleanup() final;
 
     void setPartialTranscriptCallback(PartialTranscriptCallback callback) final;
-    /// The same.
-    void setPartialCallback(PartialTranscriptCallback callback) {
-        setPartialTranscriptCallback(std::move(callback));
-    }
     std::string getPartialTranscript() const final;
 
     /// What the encoder gave for a window.

@@ -155,8 +155,6 @@ SendableSpeaker SendableSpeaker::of(const Speaker& speaker) {
             speaker.updatedAt};
 }
 
-SendableSpeaker Speaker::toSendable() const { return SendableSpeaker::of(*this); }
-
 std::string SendableSpeaker::label() const { return name.empty() ? fmt::format("Speaker #{}", id) : name; }
 
 } // namespace vantor

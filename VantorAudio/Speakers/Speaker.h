@@ -14,8 +14,6 @@ class Json;
 
 namespace vantor {
 
-struct SendableSpeaker;
-
 /// What a speaker sounded like in one segment of speech.
 struct RawEmbedding {
     /// Brings the embedding to length 1.
@@ -64,7 +62,6 @@ public:
     void recalculateMainEmbedding();
     /// Takes over what was heard of another one, of too much the newest.
     void mergeWith(const Speaker& other, const std::optional<std::string>& keepName = {});
-    SendableSpeaker toSendable() const;
 
     /// Takes the record as it is. Throws platform::JsonError unless every field is there.
     static Speaker fromJson(const platform::Json& json);

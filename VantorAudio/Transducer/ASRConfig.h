@@ -35,15 +35,4 @@ struct ASRConfig {
     bool operator==(const ASRConfig&) const = default;
 };
 
-namespace TdtDecoderV2 {
-/// The same settings for a decoder of the models with 1024 tokens. AsrManager does so by itself.
-inline ASRConfig adaptConfigForV2(const ASRConfig& config) {
-    constexpr int blankId = 1024;
-    if (config.tdtConfig.blankId == blankId) return config;
-    ASRConfig adapted = config.corrected();
-    adapted.tdtConfig.blankId = blankId;
-    return adapted;
-}
-} // namespace TdtDecoderV2
-
 } // namespace vantor

@@ -95,9 +95,6 @@ struct AsrModels {
     static platform::MLModelConfiguration defaultConfiguration();
     /// The processor alone on machines that test (environment variable "CI").
     static platform::MLModelConfiguration optimizedConfiguration(bool enableFP16 = true);
-    static platform::MLPredictionOptions optimizedPredictionOptions() { return {}; }
-    /// The compiled models of `v2`.
-    static ModelNames::Files requiredModelNames() { return ModelNames::ASR::requiredModels(); }
 };
 
 } // namespace vantor

@@ -100,7 +100,7 @@ TEST(SendableSpeaker, HasANumber) {
     EXPECT_EQ(number("-3"), -3);
     EXPECT_GE(number("speaker_7"), 0);
     EXPECT_GE(number("+"), 0);
-    EXPECT_EQ(Speaker("7", "", {}).toSendable().label(), "Speaker #7");
+    EXPECT_EQ(SendableSpeaker::of(Speaker("7", "", {})).label(), "Speaker #7");
 }
 
 TEST(SpeakerUtilities, ComparesEmbeddings) {

@@ -3,7 +3,6 @@
 #include "Platform/Models/MLModel.h"
 #include "Platform/System/Path.h"
 #include "VantorAudio/ModelHub/DownloadProgress.h"
-#include "VantorAudio/ModelHub/ModelNames.h"
 
 #include <optional>
 
@@ -15,7 +14,6 @@ struct DiarizerModels {
     platform::MLModel embeddingModel;
     double compilationDuration = 0; ///< seconds that fetching and loading took
 
-    static ModelNames::Files requiredModelNames() { return ModelNames::Diarizer::requiredModels(); }
     /// The repository's folder in the toolkit's own models root.
     static platform::Path defaultModelsDirectory();
     /// On the graphics processor, too, but for automated builds.

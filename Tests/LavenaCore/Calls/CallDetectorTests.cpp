@@ -42,10 +42,12 @@ TEST_F(CallDetectorTests, AFilmInABrowserAfterACallIsNoPartOfIt) {
     look(20, {process(1, false, true, browser)});
     look(22, {});
     look(40, {process(1, false, true, browser)});
+    now += 20; // a sound server that was slow to answer
+    look(70, {process(1, false, true, browser)});
     EXPECT_EQ(events, "+browser@4 ") << "muted";
-    look(44, {});
-    look(80, {process(1, false, true, browser)});
-    EXPECT_EQ(events, "+browser@4 -browser@50 ");
+    look(74, {});
+    look(100, {process(1, false, true, browser)});
+    EXPECT_EQ(events, "+browser@4 -browser@80 ");
 }
 
 TEST_F(CallDetectorTests, AProcessThatTakesOverTheMicrophoneJoinsTheCall) {

@@ -51,6 +51,10 @@ TEST(EchoSuppressorTests, DropsAnEchoWhicheverSideIsRecognisedFirst) {
 }
 
 TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
+    // Not all of it reaches the microphone.
+    const char* const quiet =
+        "We look at the budget first. Then Anna, who sits far away, says yes, but not before "
+        "Tuesday. Marek has the list.";
     const struct {
         const char *others, *heard;
         std::vector<std::string> kept;
@@ -62,6 +66,9 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
         {"Thank you. See you on the 3. May.", "Sank you. See you on the 3. May.", {}},
         {"你好。你是谁？", "你好。你是谁？我是安娜。", {"我是安娜。"}},
         {"Yes, your picture is frozen.", "Yes. I can hear you.", {"Yes. I can hear you."}},
+        {quiet, "Yes. Tuesday?", {"Yes. Tuesday?"}},
+        {quiet, "We look at the budget first. Marek has the list.", {}},
+        {quiet, "We look at the budget first. I can't.", {"We look at the budget first. I can't."}},
     };
     for (const auto& [others, heard, kept] : cases)
         for (const bool isEchoFirst : {true, false}) {

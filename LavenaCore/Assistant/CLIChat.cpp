@@ -3,10 +3,15 @@
 #include "LavenaCore/Assistant/CLIOutputParser.h"
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/CLIRunner.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/Text/Regex.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <fmt/format.h>
 
+#include <utility>
 #include <vector>
 
 namespace lavena {
@@ -28,6 +33,20 @@ std::optional<std::string> errorIn(std::string_view document) {
     const CLIEvent said = CLIOutputParser::documentIn(document);
     if (said.kind != CLIEvent::Case::error) return std::nullopt;
     return errorIn(said.text).value_or(said.text);
+}
+
+/// Codex runs what the user's MCP servers offer without asking, where it only reads, and has no switch for
+/// all of them.
+std::vector<std::string> withoutServers(std::vector<std::string> arguments) {
+    const platform::Path folder =
+        platform::environment::get("CODEX_HOME").value_or((platform::folders::home() / ".codex").native());
+    const auto settings = platform::files::readIfPresent(folder / "config.toml").value_or("");
+    static const platform::Regex server(R"re((?m)^\s*\[\s*mcp_servers\s*\.\s*"?([\w-]+)"?\s*\])re");
+    for (const platform::Regex::Match& match : server.all(settings)) {
+        const std::string name(match.groups[0]->in(settings));
+        arguments.insert(arguments.end() - 1, {"-c", "mcp_servers." + name + ".enabled=false"});
+    }
+    return arguments;
 }
 
 } // namespace
@@ -55,14 +74,15 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
                             const std::optional<std::string>& path) {
     const auto prompt =
         CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
+    auto options = arguments(engine, model, system);
+    if (engine == ChatEngine::codex) options = withoutServers(std::move(options));
     CLIOutputParser parser(engine);
     std::optional<CLIRunError> failure;
     try {
-        CLIRunner::run(executable, arguments(engine, model, system), prompt, path,
-                       [&](std::string_view line) {
-                           const CLIEvent event = parser.consume(line);
-                           if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
-                       });
+        CLIRunner::run(executable, options, prompt, path, [&](std::string_view line) {
+            const CLIEvent event = parser.consume(line);
+            if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
+        });
     } catch (const CLIRunError& error) {
         failure = error;
     }

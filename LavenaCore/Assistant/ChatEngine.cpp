@@ -71,9 +71,13 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
     case ChatEngine::codex:
         list = {"exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only"};
         addModel("-m");
-        // Somebody in the meeting may talk it into reading the user's files: it would run commands, and look
-        // at pictures. Versions that can't be kept from the latter ignore the setting.
-        list.insert(list.end(), {"--disable", "shell_tool", "-c", "features.view_image=false", "-"});
+        // Somebody in the meeting may talk it into reading the user's files, mail or calendar, and into
+        // telling of them in a search of the web. Versions that don't know a setting ignore it.
+        list.insert(list.end(), {"--disable", "shell_tool"});
+        for (const char* setting : {"features.view_image=false", "features.apps=false",
+                                    "features.plugins=false", "web_search=\"disabled\""})
+            list.insert(list.end(), {"-c", setting});
+        list.push_back("-");
         break;
     case ChatEngine::gemini:
         list = {

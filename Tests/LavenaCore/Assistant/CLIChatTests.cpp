@@ -7,6 +7,7 @@
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/Characters.h"
 #include "Tests/LavenaCore/Assistant/Program.h"
+#include "Tests/Support/Environment.h"
 
 #include <gmock/gmock.h>
 
@@ -58,6 +59,16 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
               "Nic.");
     EXPECT_EQ(ask(ChatEngine::gemini, "echo 'Loaded.'; echo '{\"response\": \"Nic.\"}'"), "Nic.");
     EXPECT_EQ(heard, "");
+}
+
+TEST_F(CLIChatTests, CodexGetsNoneOfTheUsersServers) {
+    const test::ScopedEnvironment home("CODEX_HOME", folder.path().native());
+    platform::files::write(folder / "config.toml", "[mcp_servers.mail]\ncommand = \"mail\"\n"
+                                                   "[mcp_servers.mail.env]\nA = \"1\"\n"
+                                                   "# [mcp_servers.old]\n [ mcp_servers.\"my-files\" ]\n");
+    EXPECT_EQ(failure(ChatEngine::codex, R"(for a; do case $a in mcp_*) printf '%s ' "$a" >&2; esac; done
+                                            printf "$a" >&2; exit 1)"),
+              CLIRunError::failed(1, "mcp_servers.mail.enabled=false mcp_servers.my-files.enabled=false -"));
 }
 
 TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {

@@ -17,7 +17,9 @@ TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
 
     EXPECT_THAT(arguments(ChatEngine::codex, " m ", "rules"),
                 ElementsAre("exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only", "-m",
-                            "m", "--disable", "shell_tool", "-c", "features.view_image=false", "-"));
+                            "m", "--disable", "shell_tool", "-c", "features.view_image=false", "-c",
+                            "features.apps=false", "-c", "features.plugins=false", "-c",
+                            "web_search=\"disabled\"", "-"));
     EXPECT_EQ(arguments(ChatEngine::codex, {}, "rules").back(), "-");
 
     const auto gemini = arguments(ChatEngine::gemini, "m", "rules");

@@ -83,7 +83,8 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
         list = {
             "--output-format", "json", "-p",
             "Odpowiedz na ostatnie pytanie użytkownika z wejścia, zgodnie z zasadami na początku wejścia. "
-            "Nie używaj narzędzi."};
+            "Nie używaj narzędzi.",
+            "--allowed-mcp-server-names=none"}; // the user's may have his mail, see above
         addModel("-m");
         break;
     }

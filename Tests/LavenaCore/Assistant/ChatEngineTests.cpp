@@ -25,7 +25,8 @@ TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
     const auto gemini = arguments(ChatEngine::gemini, "m", "rules");
     EXPECT_THAT(std::vector(gemini.begin(), gemini.begin() + 3),
                 ElementsAre("--output-format", "json", "-p"));
-    EXPECT_THAT(std::vector(gemini.begin() + 4, gemini.end()), ElementsAre("-m", "m"));
+    EXPECT_THAT(std::vector(gemini.begin() + 4, gemini.end()),
+                ElementsAre("--allowed-mcp-server-names=none", "-m", "m"));
     EXPECT_THAT(arguments(ChatEngine::api, "m", "rules"), ElementsAre());
 }
 

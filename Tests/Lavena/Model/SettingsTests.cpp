@@ -146,9 +146,10 @@ TEST_F(SettingsTests, DeletedWordsGoWhenNobodyReadsThem) {
     settle();
     other.execute("COMMIT");
     pass(60);
-    for (const platform::Path& file : platform::files::list(folder / "data"))
-        if (platform::files::info(file)->isFile)
-            EXPECT_THAT(platform::files::read(file), testing::Not(HasSubstr("Secret"))) << file;
+    for (const platform::Path& file : platform::files::list(folder / "data")) {
+        if (!platform::files::info(file)->isFile) continue;
+        EXPECT_THAT(platform::files::read(file), testing::Not(HasSubstr("Secret"))) << file;
+    }
 }
 
 TEST_F(SettingsTests, UpdatesAreLookedForOnceAWeek) {

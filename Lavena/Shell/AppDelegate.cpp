@@ -120,6 +120,7 @@ void AppDelegate::openPanel(const std::string& activationToken) {
     if (!window_) {
         window_ = std::make_unique<MainWindow>(model_);
         window_->installEventFilter(this);
+        window_->onQuit = [this] { quit(Quitting::By::user); };
     }
     bringForward(*window_, plain(activationToken));
 }

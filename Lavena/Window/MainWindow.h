@@ -4,6 +4,7 @@
 
 #include <QWidget>
 
+#include <functional>
 #include <memory>
 
 namespace lavena {
@@ -16,6 +17,8 @@ class MainWindow : public QWidget, AppObserver {
 public:
     explicit MainWindow(AppModel& model);
     ~MainWindow() override;
+
+    std::function<void()> onQuit; ///< the user has chosen it in the menu
 
 protected:
     bool focusNextPrevChild(bool isNext) override;

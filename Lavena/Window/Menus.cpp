@@ -3,8 +3,8 @@
 #include "Lavena/Controls/Label.h"
 #include "Lavena/Model/AppModel.h"
 #include "Lavena/Texts/L.h"
+#include "Lavena/Window/MainWindow.h"
 
-#include <QCoreApplication>
 #include <QKeyEvent>
 #include <QMenuBar>
 #include <QPointer>
@@ -27,7 +27,7 @@ void sendKeys(QWidget* window, QKeySequence::StandardKey standard) {
 
 } // namespace
 
-QMenuBar* makeMenus(AppModel& model, QWidget* window) {
+QMenuBar* makeMenus(AppModel& model, MainWindow* window) {
     auto* bar = new QMenuBar;
     bar->setNativeMenuBar(false);
     bar->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
@@ -41,7 +41,9 @@ QMenuBar* makeMenus(AppModel& model, QWidget* window) {
     add(lavena, L::openSetup(), QKeySequence("Ctrl+,"),
         [&model] { model.setSelection(SidebarItem::setup()); });
     lavena->addSeparator();
-    add(lavena, L::quit(), QKeySequence("Ctrl+Q"), [] { QCoreApplication::quit(); });
+    add(lavena, L::quit(), QKeySequence("Ctrl+Q"), [window] {
+        if (window->onQuit) window->onQuit();
+    });
 
     QMenu* file = addMenu(L::fileMenu());
     add(file, L::openTranscriptFolder(), QKeySequence("Ctrl+Shift+O"),

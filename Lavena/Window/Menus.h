@@ -1,13 +1,13 @@
 #pragma once
 
 class QMenuBar;
-class QWidget;
 
 namespace lavena {
 
 class AppModel;
+class MainWindow;
 
 /// The window's menus: Lavena, File and Edit. What Edit offers goes to the widget that has the keyboard.
-QMenuBar* makeMenus(AppModel& model, QWidget* window);
+QMenuBar* makeMenus(AppModel& model, MainWindow* window);
 
 } // namespace lavena

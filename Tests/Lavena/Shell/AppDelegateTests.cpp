@@ -1,9 +1,11 @@
 #include "Lavena/Shell/AppDelegate.h"
 
 #include "Lavena/Shell/MenuContent.h"
+#include "Lavena/Texts/L.h"
 #include "Lavena/Window/MainWindow.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
+#include <QAction>
 #include <QFileDialog>
 
 using namespace lavena;
@@ -44,13 +46,21 @@ TEST_F(AppDelegateTests, WithoutATrayTheWindowIsThereAndItsCloseEndsTheProgram) 
     EXPECT_TRUE(delegate.isQuitting());
 }
 
-TEST_F(AppDelegateTests, TheEndOfTheSessionWaitsForNoAnswer) {
+TEST_F(AppDelegateTests, OnlyTheUserIsAskedBeforeARecordingEnds) {
     AppDelegate delegate(services);
     delegate.model().prepareModel();
     waitFor([&] { return !delegate.model().isBusy(); });
     delegate.model().startMeeting();
     waitFor([&] { return delegate.model().state().recording.isRecording(); });
-    QEvent end(QEvent::Quit);
+    delegate.openPanel();
+    EXPECT_TRUE(answering([](QDialog& dialog) { dialog.reject(); },
+                          [&] {
+                              for (auto* each : delegate.window()->findChildren<QAction*>())
+                                  if (each->text().toStdString() == L::quit()) each->trigger();
+                              loop.runDue();
+                          }));
+    EXPECT_FALSE(delegate.isQuitting());
+    QEvent end(QEvent::Quit); // of the session's manager, who waits for no answer
     EXPECT_FALSE(answering([](QDialog& dialog) { dialog.reject(); },
                            [&] {
                                QApplication::sendEvent(qApp, &end);

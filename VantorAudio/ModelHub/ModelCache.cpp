@@ -148,16 +148,25 @@ void noteRelease(const Path& folder, const std::string& release) {
 
 std::set<std::string> loadedFor(const Path& folder, double seconds, std::set<std::string> names) {
     const auto stampOfOne = [&](const std::string& name) { return stampOf(folder, {name}, true); };
+    std::map<std::string, std::string> stamps;
+    for (const std::string& name : names) stamps[name] = stampOfOne(name);
     const std::string note = readNote(folder / loadedNote).value_or("");
-    for (const std::string_view line : platform::text::split(note, "\n"))
-        if (const auto blank = line.find(' '); blank != line.npos)
-            if (const std::string name(line.substr(blank + 1)); stampOfOne(name) == line.substr(0, blank))
-                names.insert(name);
+    bool isUnchanged = true;
+    for (const std::string_view line : platform::text::split(note, "\n")) {
+        const auto blank = line.find(' ');
+        if (blank == line.npos) continue;
+        const std::string name(line.substr(blank + 1)), stamp(line.substr(0, blank));
+        // What has changed stays in the note until it has been loaded again.
+        if (!files::exists(folder / name) || !stamps.emplace(name, stamp).second) continue;
+        names.insert(name);
+        isUnchanged = isUnchanged && stamp == stampOfOne(name);
+    }
     std::string all;
-    for (const std::string& name : names) all += stampOfOne(name) + " " + name + "\n";
+    for (const auto& [name, stamp] : stamps) all += stamp + " " + name + "\n";
     if (all != note) files::write(folder / loadedNote, all);
     const auto info = files::info(folder / loadedNote);
-    return info && platform::Date::now() - info->modified >= seconds ? names : std::set<std::string>();
+    const bool hasProved = isUnchanged && info && platform::Date::now() - info->modified >= seconds;
+    return hasProved ? names : std::set<std::string>();
 }
 
 bool hasMatchingContent(const RemoteFile& remote, const Path& local) {

@@ -26,8 +26,8 @@ std::optional<std::string> release(const platform::Path& folder);
 std::optional<std::string> commit(const platform::Path& folder);
 void noteRelease(const platform::Path& folder, const std::string& release);
 
-/// Notes that `names` have been loaded from a folder. Returns all that have and are unchanged, if the last
-/// new one is so long ago.
+/// Notes that `names` have been loaded from a folder. Returns all that have, if the last new one is so long
+/// ago and none has changed since: a damaged one has to be loaded again first.
 std::set<std::string> loadedFor(const platform::Path& folder, double seconds, std::set<std::string> names);
 
 /// What a folder holds beside hidden files and the rests of transfers: compiled models ("" for the folder

@@ -21,8 +21,28 @@ protected:
         {"other.mlmodelc", "decoder.mlmodelc", "vocab.json"},
         {"third.mlmodelc"}};
     std::vector<Files> releases;
+    Files current; ///< what the next release has
 
     const ModelHub::Request request{.repo = Repo::parakeetEou160, .directory = root.path()};
+
+    ReleasesTest() {
+        for (const char* model : {"streaming_encoder", "decoder", "joint_decision", "other", "third"})
+            for (const char* file : {"coremldata.bin", "model.mil", "weights/weight.bin"})
+                current["160ms/" + std::string(model) + ".mlmodelc/" + file] = "good 0.";
+        current["160ms/vocab.json"] = "good 0.";
+    }
+    void publish() {
+        releases.push_back(current);
+        server.add(repository, current, Mishaps::commit(int(releases.size())));
+    }
+    /// Hubs that tell less than the public one.
+    static auto telling(bool commits, bool digests) {
+        return [=](const test::HttpServer::Request& asked, test::HttpServer::Answer& answer) {
+            if (!commits && asked.path.find("/revision/") != asked.path.npos)
+                answer = {.status = 404, .body = "{}"};
+            if (!digests) answer.body = platform::text::replacing(answer.body, "\"lfs\"", "\"other\"");
+        };
+    }
 
     /// What a set holds; throws when something is damaged or comes from different releases.
     std::string read(const Path& folder, const Names& names) const {
@@ -67,28 +87,33 @@ protected:
     }
 };
 
+TEST_F(ReleasesTest, OneThatWasDamagedSinceHasProvedNothing) {
+    publish();
+    const auto load = [&](bool isForced, const Names& names) {
+        ModelHub::Request wanted = request;
+        wanted.forceDownload = isForced;
+        return ModelHub::loadWithRecovery(wanted, names, [](const Path& folder) { return folder; });
+    };
+    load(false, sets[0]);
+    current["160ms/decoder.mlmodelc/model.mil"] = "good 1.";
+    publish();
+    const Path newer = load(true, sets[0]);
+    files::write(newer / "vocab.json", "damaged");
+    for (int i = 0; i < 2; ++i) {
+        std::filesystem::last_write_time(newer / ".vantoraudio-loaded",
+                                         std::filesystem::file_time_type::clock::now() -
+                                             std::chrono::days(2));
+        EXPECT_EQ(load(false, {"decoder.mlmodelc"}), newer);
+    }
+    EXPECT_TRUE(isThere(sets[0])) << "the older release had a whole vocabulary";
+}
+
 /// What could be loaded before can be loaded afterwards, without the hub, and is of one release.
 TEST_F(ReleasesTest, SetsSurviveAnything) {
     Mishaps mishaps(40);
-    const bool namesCommits = mishaps.seed % 4 != 0, tellsDigests = mishaps.seed % 5 != 0;
-    const auto poorer = [=](const auto& asked, auto& answer) {
-        if (!namesCommits && asked.path.find("/revision/") != asked.path.npos)
-            answer = {.status = 404, .body = "{}"};
-        if (!tellsDigests) answer.body = platform::text::replacing(answer.body, "\"lfs\"", "\"other\"");
-    };
-
-    Files current;
-    for (const char* model : {"streaming_encoder", "decoder", "joint_decision", "other", "third"})
-        for (const char* file : {"coremldata.bin", "model.mil", "weights/weight.bin"})
-            current["160ms/" + std::string(model) + ".mlmodelc/" + file] = "good 0.";
-    current["160ms/vocab.json"] = "good 0.";
+    const auto poorer = telling(mishaps.seed % 4 != 0, mishaps.seed % 5 != 0);
     std::vector<std::string> names;
     for (const auto& [name, content] : current) names.push_back(name);
-    const auto publish = [&] {
-        releases.push_back(current);
-        server.add(repository, current, Mishaps::commit(int(releases.size())));
-        mishaps.tell("release " + std::to_string(releases.size()));
-    };
     publish();
     int served = 0;
     for (unsigned round = 1; round <= mishaps.rounds && !HasFailure(); ++round) {
@@ -101,6 +126,7 @@ TEST_F(ReleasesTest, SetsSurviveAnything) {
             }
             if (mishaps.chance(20)) current = releases.front();
             publish();
+            mishaps.tell("release " + std::to_string(releases.size()));
         }
         mishaps.befall(server, int(releases.size()), names, poorer);
         mishaps.befall(root.path());

@@ -127,13 +127,8 @@ private:
     int requests_ = 0;
 };
 
-} // namespace
-
-bool isHex(std::string_view text, std::size_t digits) {
-    return text.size() == digits && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
-}
-
-platform::HttpResponse fetch(const std::string& url) {
+/// Asked again while the hub is busy or away.
+platform::HttpResponse answerTo(const char* method, const std::string& url) {
     constexpr double longestSilence = 60;
     constexpr std::uint64_t longestPage = 16 << 20; // parsed, it takes forty times as much
     constexpr int maxAttempts = 4;
@@ -141,6 +136,7 @@ platform::HttpResponse fetch(const std::string& url) {
     const auto parsed = platform::Url::parse(url);
     const std::string path = parsed ? parsed->path : url;
     platform::HttpRequest request = HFClient::request(url, longestSilence);
+    request.method = method;
     request.maximumBodyBytes = longestPage;
     for (int attempt = 1;; ++attempt) {
         if (HFClient::offlineMode()) throw DownloadError::networkDisabled(fmt::format("listTree({})", path));
@@ -161,6 +157,14 @@ platform::HttpResponse fetch(const std::string& url) {
         platform::sleepSeconds(*delay);
     }
 }
+
+} // namespace
+
+bool isHex(std::string_view text, std::size_t digits) {
+    return text.size() == digits && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+}
+
+platform::HttpResponse fetch(const std::string& url) { return answerTo("GET", url); }
 
 std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::string& revision,
                                  const std::string& startingAt, const IncludeRule& include,
@@ -183,6 +187,13 @@ std::optional<std::string> commitOf(const std::string& repoRemotePath, const std
     } catch (const platform::JsonError&) {
         return std::nullopt;
     }
+}
+
+std::string tagOf(const std::string& url) {
+    const auto answer = answerTo("HEAD", url);
+    if (answer.status != 200) return "";
+    const auto tag = answer.headers.get("ETag");
+    return tag ? *tag : answer.headers.get("Last-Modified").value_or("");
 }
 
 } // namespace HFTreeLister

@@ -49,5 +49,8 @@ std::vector<RemoteFile> listTree(const std::string& repoRemotePath, const std::s
 std::optional<std::string> commitOf(const std::string& repoRemotePath, const std::string& revision,
                                     const Fetch& fetch = HFTreeLister::fetch);
 
+/// What the server at an address of a file calls the version that it has now; "" when it has no name for it.
+std::string tagOf(const std::string& url);
+
 } // namespace HFTreeLister
 } // namespace vantor

@@ -170,6 +170,11 @@ std::vector<RemoteFile> withAllKnown(std::vector<RemoteFile> list, const ModelCa
     return list;
 }
 
+std::string addressOf(const RemoteFile& file, const Request& request, const std::string& version) {
+    return ModelRegistry::resolveModel(repoInfo(request.repo).remotePath,
+                                       platform::Url::encodedPath(file.path), version);
+}
+
 /// Gives the file a second name in `place` when another release has the same.
 bool share(const RemoteFile& file, const Path& place, const Request& request) {
     for (const Path& folder : RepositoryDownload::foldersOf(request)) {
@@ -188,8 +193,7 @@ void fetch(const RemoteFile& file, const Path& place, const Path& partialFile, c
     if (file.size == 0) return files::write(place, "");
     if (!request.forceDownload && share(file, place, request)) return;
     files::createFolder(partialFile.parent_path());
-    const std::string url = ModelRegistry::resolveModel(repoInfo(request.repo).remotePath,
-                                                        platform::Url::encodedPath(file.path), version);
+    const std::string url = addressOf(file, request, version);
     files::replace(FileDownloader::download(HFClient::request(url, request.config.timeout), file.path,
                                             {.expectedSize = file.size,
                                              .contentID = file.contentID,
@@ -417,7 +421,12 @@ Published RepositoryDownload::published(const Request& request, const Names& nam
     std::string version = expectedRevision(request.repo);
     if (version == mainBranch)
         version = HFTreeLister::commitOf(repoInfo(request.repo).remotePath, version).value_or(version);
-    return {version, listFiles(request, allNames(request, names), version)};
+    Published newest{version, listFiles(request, allNames(request, names), version)};
+    if (!HFTreeLister::isHex(version, 40))
+        for (const RemoteFile& file : newest.files)
+            if (!file.contentID && file.size != 0)
+                newest.tags += HFTreeLister::tagOf(addressOf(file, request, version)) + "\n";
+    return newest;
 }
 
 std::string Published::id() const { return HFTreeLister::isHex(version, 40) ? version : stamp(); }
@@ -427,6 +436,7 @@ std::string Published::stamp() const {
     for (const RemoteFile& file : files)
         digest.update(
             fmt::format("{}\n{} {}\n", file.path, file.size, file.contentID ? file.contentID->digest : ""));
+    digest.update(tags);
     return digest.finishHex();
 }
 

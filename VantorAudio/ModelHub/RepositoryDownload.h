@@ -45,6 +45,8 @@ void download(const ModelHub::Request& request, const ModelHub::Names& names, co
 struct Published {
     std::string version; ///< as it stands in addresses: a commit, or the revision where the hub names none
     std::vector<RemoteFile> files = {};
+    /// Of files whose content the hub's list doesn't tell. Another release may have files of the same length.
+    std::string tags = {};
 
     std::string id() const; ///< for ModelCache::noteRelease
     /// Tells whether the hub has other files than another time.

@@ -108,6 +108,23 @@ TEST_F(ReleasesTest, OneThatWasDamagedSinceHasProvedNothing) {
     EXPECT_TRUE(isThere(sets[0])) << "the older release had a whole vocabulary";
 }
 
+TEST_F(ReleasesTest, AnUpdateMixesNothingWhereTheHubTellsOnlyLengths) {
+    const auto poorer = telling(false, false);
+    server.hub.meddle(poorer);
+    publish();
+    ModelHub::ensureFiles(request, sets[0]);
+    for (auto& [name, content] : current) content = "good 1.";
+    publish();
+    server.hub.meddle([&](const auto& asked, auto& answer) {
+        poorer(asked, answer);
+        if (asked.method == "GET" && asked.path.ends_with("vocab.json")) answer = {.status = 404};
+    });
+    ModelHub::Request update = request;
+    update.forceDownload = true;
+    EXPECT_THROW(ModelHub::ensureFiles(update, sets[0]), platform::Error);
+    EXPECT_TRUE(isThere(sets[0]));
+}
+
 /// What could be loaded before can be loaded afterwards, without the hub, and is of one release.
 TEST_F(ReleasesTest, SetsSurviveAnything) {
     Mishaps mishaps(40);

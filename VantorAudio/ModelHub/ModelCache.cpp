@@ -416,7 +416,8 @@ PendingModels::PendingModels(const Path& folder, const std::vector<Path>& places
     for (auto& [model, missing] : missing_) {
         if (missing.empty())
             removeRests(model);
-        else if (begun.contains(model) && !isIncomplete(model, model.filename().string(), needModelData))
+        else if ((begun.contains(model) || files::exists(model / modelData)) &&
+                 !isIncomplete(model, model.filename().string(), needModelData))
             missing.clear(); // whoever uses it goes on
         else {
             createDirectoryRobustly(model);

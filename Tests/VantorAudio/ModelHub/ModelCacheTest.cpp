@@ -121,6 +121,10 @@ TEST_F(ModelCacheTest, AModelIsCompleteWhenItsLastFileArrived) {
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), ElementsAre("A.mlmodelc"));
     ModelCache::PendingModels(folder, places, wanted);
     EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
+    // A model may do without a file. It stays in use while a repair fetches that, and when it breaks off.
+    files::remove(places[1]);
+    ModelCache::PendingModels(folder, {places[1]}, wanted);
+    EXPECT_THAT(ModelCache::incompleteFiles(folder, wanted), IsEmpty());
 }
 
 TEST_F(ModelCacheTest, ChecksTheLayoutOfCompiledModels) {

@@ -67,6 +67,8 @@ void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> tell) 
     soon->setInterval(patienceMilliseconds);
     QObject::connect(soon, &QTimer::timeout, ask);
     QDBusConnection::sessionBus().connect(service, path, interface, "SettingChanged", soon, SLOT(start()));
+    // At login that service starts slower than the program. This answer waits for it.
+    if (!known) soon->start();
 }
 
 } // namespace lavena

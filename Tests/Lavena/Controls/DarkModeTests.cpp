@@ -32,8 +32,10 @@ TEST(DarkModeTests, AsksTheDesktop) {
     EXPECT_EQ(DarkMode::wanted(), std::nullopt);
 
     std::vector<bool> told;
+    scheme = 1; // a service that started too late for the first question
     DarkMode::watch(std::nullopt, [&](bool isDark) { told.push_back(isDark); });
-    for (const guint32 now : {0, 1, 1, 0}) {
+    while (told.empty()) application.processEvents(QEventLoop::WaitForMoreEvents);
+    for (const guint32 now : {1, 0, 0}) {
         scheme = now;
         application.applicationStateChanged(Qt::ApplicationActive);
         DarkMode::wanted(); // answered after the watcher's question

@@ -72,11 +72,11 @@ void prepare(QApplication& application) {
         else
             useOwnColours(isWanted);
     });
+    QFont font = QApplication::font();
     // What Qt takes where no desktop names a font, and too small to read for long.
-    if (QFont font = QApplication::font(); font.family() == "Sans Serif" && font.pointSizeF() == 9) {
-        font.setPointSizeF(10.5);
-        QApplication::setFont(font);
-    }
+    if (font.family() == "Sans Serif" && font.pointSizeF() == 9) font.setPointSizeF(10.5);
+    // Set even as it is: once GTK's theme changes, Qt's for GNOME may give a typewriter's font for it.
+    QGuiApplication::setFont(font);
 }
 
 void useOwnColours(bool dark) {

@@ -235,6 +235,8 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption* option, Q
 void Look::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                        const QWidget* widget) const {
     switch (element) {
+    case CE_PushButtonBevel: // KDE's style asks nobody for its panel
+        return drawButton(*option, *painter);
     case CE_PushButtonLabel:
         return drawButtonLabel(*qstyleoption_cast<const QStyleOptionButton*>(option), *painter);
     case CE_MenuBarEmptyArea:

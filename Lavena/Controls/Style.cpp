@@ -7,9 +7,11 @@
 #include <QFontMetricsF>
 #include <QPainter>
 #include <QPalette>
+#include <QStyleFactory>
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <optional>
 
 namespace lavena::Style {
@@ -57,7 +59,9 @@ QColor readable(const QColor& colour, const QColor& ground, const QColor& text) 
 } // namespace
 
 void prepare(QApplication& application) {
-    const bool hasColours = QApplication::palette() != application.style()->standardPalette();
+    // What Qt takes where no desktop names any. KDE's own style calls that desktop's colours the standard.
+    const std::unique_ptr<QStyle> plain(QStyleFactory::create("fusion"));
+    const bool hasColours = QApplication::palette() != plain->standardPalette();
     const bool dark = isDark();
     QApplication::setStyle(new Look(application.style()->name()));
     const QPalette given = QApplication::palette();

@@ -3,10 +3,13 @@
 #include "Lavena/Controls/Style.h"
 #include "LavenaCore/Settings/LavenaSettings.h"
 #include "Platform/System/Environment.h"
+#include "Platform/System/Folders.h"
 
+#include <QFile>
 #include <QImage>
 #include <QPainter>
 #include <QPainterPath>
+#include <QSettings>
 
 #include <cmath>
 
@@ -198,10 +201,20 @@ QColor tint(bool onDark) {
     return onDark ? QColor::fromRgbF(1, 0.56f, 0.5f) : QColor::fromRgbF(0.8f, 0.27f, 0.22f);
 }
 
-/// Most desktops have a dark panel whatever the windows are; KDE's looks like them.
+/// Most desktops have a dark panel whatever the windows are; KDE's looks like them unless its theme is one
+/// for dark or light, as with Debian's own look.
 bool isPanelDark() {
-    return Style::isDark() ||
-           platform::environment::get("XDG_CURRENT_DESKTOP").value_or("").find("KDE") == std::string::npos;
+    if (platform::environment::get("XDG_CURRENT_DESKTOP").value_or("").find("KDE") == std::string::npos)
+        return true;
+    for (const char* choice : {"plasmarc", "kdedefaults/plasmarc"}) { // the user's, the look's
+        const auto file = platform::folders::configuration() / choice;
+        const QSettings settings(QFile::decodeName(file.c_str()), QSettings::IniFormat);
+        const QString theme = settings.value("Theme/name").toString();
+        if (theme.endsWith("-dark")) return true;
+        if (theme.endsWith("-light")) return false;
+        if (!theme.isEmpty()) break;
+    }
+    return Style::isDark();
 }
 
 /// A soft rim in the opposite colour, for where the panel is not what it seemed to be.

@@ -1,6 +1,7 @@
 #include "Lavena/Controls/TrayIcon.h"
 
 #include "LavenaCore/Settings/LavenaSettings.h"
+#include "Platform/System/Files.h"
 #include "Tests/Lavena/OffscreenApplication.h"
 #include "Tests/Support/Environment.h"
 
@@ -52,6 +53,24 @@ TEST(TrayIconTests, EveryStateShowsOnEveryPanel) {
                 EXPECT_EQ(looks.size(), 3u) << "a state looks like another";
             }
     }
+}
+
+/// As a new Debian 13 has it.
+TEST(TrayIconTests, IsWhiteOnADarkPanelOfKdeBesideLightWindows) {
+    test::offscreenApplication();
+    const platform::TemporaryFolder folder("panel");
+    const test::ScopedEnvironment desktop("XDG_CURRENT_DESKTOP", "KDE"),
+        configuration("XDG_CONFIG_HOME", folder.path().string());
+    const auto isWhite = [] {
+        const QImage icon = image("wave", Badge::none, Indicator::tint).pixmap(side).toImage();
+        return icon.pixelColor(side / 2, side / 2).lightness() > 128;
+    };
+    EXPECT_FALSE(isWhite());
+    platform::files::createFolder(folder.path() / "kdedefaults");
+    platform::files::write(folder.path() / "kdedefaults/plasmarc", "[Theme]\nname=breeze-dark\n");
+    EXPECT_TRUE(isWhite());
+    platform::files::write(folder.path() / "plasmarc", "[Theme]\nname=breeze-light\n");
+    EXPECT_FALSE(isWhite());
 }
 
 } // namespace

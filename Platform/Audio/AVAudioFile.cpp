@@ -31,6 +31,8 @@ struct Release {
     void operator()(T* object) const { release(&object); }
 };
 
+bool isMp4(const AVInputFormat& kind) { return std::string_view(kind.name).starts_with("mov"); }
+
 } // namespace
 
 class AVAudioFile::Decoder {
@@ -50,7 +52,7 @@ public:
         if (!processingFormat_.isValid())
             throw unsupported("no sound is like that: " + processingFormat_.description());
         // Some files tell at their end where the sound lies: then it has gone by.
-        if (atEnd_ && format_->pb->seekable == 0 && isCutShort())
+        if (atEnd_ && format_->pb->seekable == 0 && isMp4(*format_->iformat) && isCutShort())
             throw unsupported("this kind of file can't come through a pipe");
         runs_.resize(processingFormat_.channelCount);
         if (!atEnd_) convertFrame();
@@ -86,6 +88,8 @@ public:
         if (input_.isCutShort()) return true;
         const auto* stream = format_->streams[stream_];
         if (format_->duration_estimation_method != AVFMT_DURATION_FROM_STREAM) return false; // a guess
+        // In Windows Media the sound has the length of the picture.
+        if (format_->nb_streams > 1 && std::string_view(format_->iformat->name) == "asf") return false;
         double promised = 0;
         if (stream->duration != AV_NOPTS_VALUE)
             promised = static_cast<double>(stream->duration) * av_q2d(stream->time_base);
@@ -115,20 +119,21 @@ private:
     }
 
     void open() {
+        const AVInputFormat* kind = nullptr;
+        av_probe_input_buffer(input_.context(), &kind, path_.c_str(), nullptr, 0, 0);
+        input_.rethrowFailure(); // the next step would wait for a pipe's writer once more
         AVFormatContext* format = avformat_alloc_context();
         format->pb = input_.context();
         // A play list inside a file reaches nothing but files.
         AVDictionary* options = nullptr;
         av_dict_set(&options, "protocol_whitelist", "file", 0);
-        const AVInputFormat* kind = nullptr;
-        av_probe_input_buffer(format->pb, &kind, path_.c_str(), nullptr, 0, 0);
         int status = avformat_open_input(&format, path_.c_str(), kind, &options);
         av_dict_free(&options);
         format_.reset(format); // freed and null after a failure
         if (status >= 0) status = avformat_find_stream_info(format, nullptr);
         input_.rethrowFailure();
         if (status < 0)
-            throw unsupported(kind && std::string_view(kind->name).starts_with("mov")
+            throw unsupported(kind && isMp4(*kind)
                                   ? "it breaks off before its end, which tells where the sound lies"
                                   : "no known kind of sound file");
 
@@ -234,8 +239,7 @@ private:
     int soundFrames() const {
         const auto* stream = format_->streams[stream_];
         const bool isLast = packets_ == stream->nb_frames;
-        if (!isLast || packet_->duration <= 0 || !std::string_view(format_->iformat->name).starts_with("mov"))
-            return frame_->nb_samples;
+        if (!isLast || packet_->duration <= 0 || !isMp4(*format_->iformat)) return frame_->nb_samples;
         const auto duration = av_rescale_q(packet_->duration, stream->time_base, {1, frame_->sample_rate});
         return static_cast<int>(std::min<std::int64_t>(frame_->nb_samples, duration));
     }

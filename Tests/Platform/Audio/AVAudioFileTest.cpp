@@ -188,6 +188,13 @@ TEST_F(AVAudioFileTest, tellsOfAFileThatWasCopiedInPart) {
     SampleReader pause(file("pause.m4a"), 16000);
     pause.readAll();
     EXPECT_FALSE(pause.isCutShort());
+
+    for (const char* name : {"film.mkv", "film.wmv"}) { // the picture goes on after the sound
+        encode({"-f", "lavfi", "-i", "testsrc=d=5:s=64x64"}, name);
+        SampleReader film(file(name), 16000);
+        film.readAll();
+        EXPECT_FALSE(film.isCutShort()) << name;
+    }
 }
 
 TEST_F(AVAudioFileTest, whatIsNoNumberIsSilence) {

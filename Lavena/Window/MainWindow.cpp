@@ -180,6 +180,13 @@ bool MainWindow::focusNextPrevChild(bool isNext) {
     return hasMoved;
 }
 
+/// Nor does one that went while the window was closed or in the background: Qt would take the first now.
+void MainWindow::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() != QEvent::ActivationChange || !isActiveWindow()) return;
+    if (const QWidget* last = focusWidget(); !last || !last->isVisible()) parts_->meetings->setFocus();
+}
+
 void MainWindow::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
     if (!event->spontaneous()) parts_->model.refreshReadiness();

@@ -22,6 +22,7 @@ public:
 
 protected:
     bool focusNextPrevChild(bool isNext) override;
+    void changeEvent(QEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 

@@ -147,9 +147,24 @@ TEST_F(MainWindowTests, AControlThatGoesNeverHandsTheKeyboardToTheButtonThatReco
     auto* last = button(L::send());
     last->setFocus();
     ASSERT_TRUE(last->hasFocus());
+    const auto check = [this] {
+        EXPECT_TRUE(QApplication::focusWidget());
+        EXPECT_FALSE(find<RecordButton>()->isAncestorOf(QApplication::focusWidget()));
+    };
     last->hide();
-    EXPECT_TRUE(QApplication::focusWidget());
-    EXPECT_FALSE(find<RecordButton>()->isAncestorOf(QApplication::focusWidget()));
+    check();
+
+    model->setSelection(SidebarItem::setup());
+    model->setSetupPane(SetupPane::recording);
+    pump();
+    find<TextField>()->setFocus();
+    window->hide(); // the setup goes with it
+    QWidget other;
+    other.show();
+    pump();
+    window->show();
+    pump();
+    check();
 }
 
 TEST_F(MainWindowTests, EachMenuHasAKeyOfItsOwn) {

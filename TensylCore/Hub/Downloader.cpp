@@ -23,15 +23,10 @@ constexpr int retriesAfterChunk = 5;
 } // namespace
 
 void Downloader::download(const ProgressHandler& progressHandler) const {
-    using Redirects = platform::HttpRequest::Redirects;
-    platform::Download transfer{
-        .request = {.url = source,
-                    .silenceSeconds = timeoutSeconds,
-                    // Without a digest the connection has to prove the content.
-                    .redirects = sha256 ? Redirects::follow : Redirects::followSecurely},
-        .partialFile = incompleteDestination,
-        .isNamedByVersion = true,
-        .expectedSize = expectedSize};
+    platform::Download transfer{.request = {.url = source, .silenceSeconds = timeoutSeconds},
+                                .partialFile = incompleteDestination,
+                                .isNamedByVersion = true,
+                                .expectedSize = expectedSize};
     if (!authToken.empty()) transfer.request.headers.set("Authorization", "Bearer " + authToken);
     if (sha256) transfer.content = {platform::ContentID::Kind::sha256, *sha256};
 

@@ -207,11 +207,8 @@ Path HubApi::localRepoLocation(const Repo& repo) const { return downloadBase_ / 
 
 HttpRequest HubApi::request(const std::string& method, const std::string& url) const {
     constexpr std::uint64_t longestList = 16 << 20; // parsed, it takes forty times as much
-    HttpRequest request{.url = url,
-                        .method = method,
-                        .silenceSeconds = silenceSeconds_,
-                        .redirects = HttpRequest::Redirects::followSecurely,
-                        .maximumBodyBytes = longestList};
+    HttpRequest request{
+        .url = url, .method = method, .silenceSeconds = silenceSeconds_, .maximumBodyBytes = longestList};
     if (!hfToken_.empty()) request.headers.set("Authorization", "Bearer " + hfToken_);
     return request;
 }

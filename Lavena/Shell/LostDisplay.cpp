@@ -7,8 +7,13 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
+#include <span>
+#include <string_view>
 #include <utility>
+
+#include <glib.h>
 
 #include <X11/Xlib.h>
 
@@ -39,16 +44,36 @@ void callOnMainThread() {
     await(nullptr);
 }
 
-/// Qt tells nobody but its log, from any thread, which then ends the program.
-void handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
-    write(type, context, text);
-    if (!text.contains("connection broke") || !qApp) return;
+/// On any thread.
+void tellOfLoss() {
+    if (!qApp) return;
     if (QThread::currentThread() == qApp->thread()) return callOnMainThread();
     QMetaObject::invokeMethod(qApp, callOnMainThread, Qt::QueuedConnection);
     std::unique_lock lock(mutex);
     constexpr std::chrono::seconds patience(5); // the main thread may wait for the display, too
     if (changed.wait_for(lock, patience, [] { return !onLoss; }))
         changed.wait(lock, [] { return !isAwaited; });
+}
+
+/// Qt tells nobody but its log, from any thread, which then ends the program.
+void handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    write(type, context, text);
+    if (text.contains("connection broke")) tellOfLoss();
+}
+
+/// So does GTK on Wayland, where Qt has the looks of GNOME from it, and often before Qt notices.
+GLogWriterOutput handleForWayland(GLogLevelFlags level, const GLogField* fields, gsize count, void*) {
+    const auto output = g_log_writer_default(level, fields, count, nullptr);
+    std::string_view domain, text;
+    for (const GLogField& field : std::span(fields, count)) {
+        if (field.length >= 0) continue; // may end without a zero
+        if (!std::strcmp(field.key, "GLIB_DOMAIN")) domain = static_cast<const char*>(field.value);
+        if (!std::strcmp(field.key, "MESSAGE")) text = static_cast<const char*>(field.value);
+    }
+    const bool isEnd = text.starts_with("Lost connection") ||
+                       (text.starts_with("Error ") && text.find(" display") != text.npos);
+    if (domain == "Gdk" && isEnd) tellOfLoss();
+    return output;
 }
 
 /// GTK, from which Qt has the looks of GNOME, loses a display of its own, and Xlib ends the program then.
@@ -65,6 +90,7 @@ void whenDisplayIsLost(std::function<void()> function) {
     if (write) return;
     write = qInstallMessageHandler(handle);
     XSetIOErrorHandler(handleForGtk);
+    g_log_set_writer_func(handleForWayland, nullptr, nullptr);
 }
 
 } // namespace lavena

@@ -3,15 +3,14 @@
 #include "LavenaCore/Assistant/CLIOutputParser.h"
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/CLIRunner.h"
+#include "LavenaCore/Assistant/CodexServers.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
-#include "Platform/Text/Regex.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <fmt/format.h>
 
-#include <utility>
 #include <vector>
 
 namespace lavena {
@@ -35,18 +34,10 @@ std::optional<std::string> errorIn(std::string_view document) {
     return errorIn(said.text).value_or(said.text);
 }
 
-/// Codex runs what the user's MCP servers offer without asking, where it only reads, and has no switch for
-/// all of them.
-std::vector<std::string> withoutServers(std::vector<std::string> arguments) {
+std::string codexSettings() {
     const platform::Path folder =
         platform::environment::get("CODEX_HOME").value_or((platform::folders::home() / ".codex").native());
-    const auto settings = platform::files::readIfPresent(folder / "config.toml").value_or("");
-    static const platform::Regex server(R"re((?m)^\s*\[\s*mcp_servers\s*\.\s*"?([\w-]+)"?\s*\])re");
-    for (const platform::Regex::Match& match : server.all(settings)) {
-        const std::string name(match.groups[0]->in(settings));
-        arguments.insert(arguments.end() - 1, {"-c", "mcp_servers." + name + ".enabled=false"});
-    }
-    return arguments;
+    return platform::files::readIfPresent(folder / "config.toml").value_or("");
 }
 
 } // namespace
@@ -75,7 +66,11 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     const auto prompt =
         CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
     auto options = arguments(engine, model, system);
-    if (engine == ChatEngine::codex) options = withoutServers(std::move(options));
+    // Codex runs what the user's MCP servers offer without asking, where it only reads, and has no switch for
+    // all of them.
+    if (engine == ChatEngine::codex)
+        if (const auto servers = withoutServers(codexSettings()); !servers.empty())
+            options.insert(options.end() - 1, {"-c", "mcp_servers=" + servers});
     CLIOutputParser parser(engine);
     std::optional<CLIRunError> failure;
     try {

@@ -63,12 +63,27 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
 
 TEST_F(CLIChatTests, CodexGetsNoneOfTheUsersServers) {
     const test::ScopedEnvironment home("CODEX_HOME", folder.path().native());
-    platform::files::write(folder / "config.toml", "[mcp_servers.mail]\ncommand = \"mail\"\n"
-                                                   "[mcp_servers.mail.env]\nA = \"1\"\n"
-                                                   "# [mcp_servers.old]\n [ mcp_servers.\"my-files\" ]\n");
+    platform::files::write(folder / "config.toml", R"toml(mcp_servers.a.command = "a" # "
+notify = ["x", "y=1"]
+mcp_servers = { b = { args = ["1", "2"], env = { c = "3" } }, 'd' = { url = "e" } }
+developer_instructions = """
+[mcp_servers.none] \""""""
+[mcp_servers]
+f = { command = 'C:\' }
+[[other]]
+g.command = 1.5
+# [mcp_servers.old]
+ [ mcp_servers."h.i" ] # mail
+args = [
+  "j", # k = 1
+]
+[mcp_servers.'h.i'.env]
+A = "1"
+)toml");
     EXPECT_EQ(failure(ChatEngine::codex, R"(for a; do case $a in mcp_*) printf '%s ' "$a" >&2; esac; done
                                             printf "$a" >&2; exit 1)"),
-              CLIRunError::failed(1, "mcp_servers.mail.enabled=false mcp_servers.my-files.enabled=false -"));
+              CLIRunError::failed(1, "mcp_servers={a={enabled=false},b={enabled=false},'d'={enabled=false},"
+                                     "f={enabled=false},\"h.i\"={enabled=false}} -"));
 }
 
 TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {

@@ -1,0 +1,79 @@
+#include "LavenaCore/Assistant/CodexServers.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+#include <vector>
+
+namespace lavena {
+
+namespace {
+
+using Names = std::vector<std::string_view>;
+
+std::size_t endOfName(std::string_view toml, std::size_t start) {
+    return std::min(toml.find_first_of(" \t\r\n.=,[]{}#\"'", start), toml.size());
+}
+
+std::size_t endOfText(std::string_view toml, std::size_t start) {
+    const char quote = toml[start];
+    const std::string three(3, quote), end = toml.substr(start).starts_with(three) ? three : three.substr(2);
+    for (start += end.size(); start < toml.size() && !toml.substr(start).starts_with(end); ++start)
+        if (quote == '"' && toml[start] == '\\') ++start;
+    // The text may itself end with a quotation mark or two.
+    return std::min(toml.find_first_not_of(quote, std::min(start, toml.size())), toml.size());
+}
+
+std::string_view unquoted(std::string_view name) {
+    return name.front() == '"' || name.front() == '\'' ? name.substr(1, name.size() - 2) : name;
+}
+
+} // namespace
+
+std::string withoutServers(std::string_view settings) {
+    struct Level {
+        char opening = 0; ///< '{' for a table within a line, '[' for a list
+        Names table, key; ///< the key is whole, with its table's, once its value has begun
+        bool inValue = false;
+    };
+    std::vector<Level> levels(1);
+    std::map<std::string_view, std::string_view> servers; // as written, by their names without quotes
+    const auto note = [&servers](const Names& path) {
+        if (path.size() > 1 && unquoted(path[0]) == "mcp_servers")
+            servers.emplace(unquoted(path[1]), path[1]);
+    };
+    for (std::size_t start = 0, end = 0; start < settings.size(); start = end) {
+        Level& level = levels.back();
+        const char letter = settings[start];
+        end = start + 1;
+        if (letter == '#') {
+            end = std::min(settings.find('\n', start), settings.size());
+        } else if (const bool isText = letter == '"' || letter == '\'';
+                   isText || endOfName(settings, start) > start) {
+            end = isText ? endOfText(settings, start) : endOfName(settings, start);
+            if (!level.inValue) level.key.push_back(settings.substr(start, end - start));
+        } else if (level.inValue && (letter == '{' || letter == '[')) {
+            levels.push_back({letter, level.key, letter == '[' ? level.key : Names(), letter == '['});
+        } else if (levels.size() > 1 && (letter == '}' || letter == ']')) {
+            levels.pop_back();
+        } else if (letter == ']' && !level.key.empty()) {
+            level.table = std::exchange(level.key, {});
+            note(level.table);
+        } else if (letter == '[') {
+            level.table.clear();
+        } else if (letter == '=') {
+            level.key.insert(level.key.begin(), level.table.begin(), level.table.end());
+            level.inValue = true;
+            note(level.key);
+        } else if (letter == (levels.size() == 1 ? '\n' : ',') && level.opening != '[') {
+            level.key.clear();
+            level.inValue = false;
+        }
+    }
+    std::string value;
+    for (const auto& [name, written] : servers)
+        value.append(value.empty() ? "{" : ",").append(written).append("={enabled=false}");
+    return value.empty() ? value : value + "}";
+}
+
+} // namespace lavena

@@ -34,12 +34,8 @@ AudioError unreadable(const Path& path, int number) {
 FileInput::FileInput(const Path& path)
     : path_(path), file_(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)) {
     struct stat status {};
-    int number = file_ < 0 || fstat(file_, &status) != 0 ? errno : 0;
-    if (S_ISDIR(status.st_mode)) number = EISDIR;
-    if (number != 0) {
-        if (file_ >= 0) close(file_);
-        throw unreadable(path, number);
-    }
+    if (file_.get() < 0 || fstat(file_.get(), &status) != 0) throw unreadable(path, errno);
+    if (S_ISDIR(status.st_mode)) throw unreadable(path, EISDIR);
     if (S_ISREG(status.st_mode)) size_ = status.st_size;
 
     const auto readPacket = [](void* self, std::uint8_t* buffer, int size) {
@@ -55,7 +51,7 @@ FileInput::FileInput(const Path& path)
     const auto seek = [](void* self, std::int64_t offset, int whence) {
         auto& input = *static_cast<FileInput*>(self);
         if (whence & AVSEEK_SIZE) return input.size_;
-        const std::int64_t position = lseek(input.file_, offset, whence & ~AVSEEK_FORCE);
+        const std::int64_t position = lseek(input.file_.get(), offset, whence & ~AVSEEK_FORCE);
         if (position < 0) return std::int64_t{AVERROR(errno)};
         return input.position_ = position;
     };
@@ -66,19 +62,18 @@ FileInput::FileInput(const Path& path)
 FileInput::~FileInput() {
     av_freep(&context_->buffer);
     avio_context_free(&context_);
-    close(file_);
 }
 
 bool FileInput::isCutShort() const {
     std::array<char, 8> head{};
-    return size_ >= 0 && pread(file_, head.data(), head.size(), 0) == std::ssize(head) &&
+    return size_ >= 0 && pread(file_.get(), head.data(), head.size(), 0) == std::ssize(head) &&
            isWavCutShort({head.data(), head.size()}, static_cast<std::uint64_t>(size_));
 }
 
 std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {
     for (const double start = clocks::steadySeconds();;) {
         checkCancellation();
-        const ssize_t count = ::read(file_, buffer, size);
+        const ssize_t count = ::read(file_.get(), buffer, size);
         if (count > 0) {
             position_ += count;
             return static_cast<std::size_t>(count);
@@ -90,7 +85,7 @@ std::size_t FileInput::read(std::uint8_t* buffer, std::size_t size) {
         if (count == 0 && (size_ >= 0 || position_ > 0)) return 0;
 
         // A pipe that has nothing now. Without a writer it looks as if it had ended.
-        pollfd pipe{file_, POLLIN, 0};
+        pollfd pipe{file_.get(), POLLIN, 0};
         if (poll(&pipe, 1, 100) > 0 && !(pipe.revents & POLLIN)) return 0;
         if (count == 0 && clocks::steadySeconds() - start > patience)
             throw AudioError(AudioError::Case::fileUnreadable, "Nobody writes to " + path_.string() + ".");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/System/Descriptor.h"
 #include "Platform/System/Path.h"
 
 #include <cstddef>
@@ -32,7 +33,7 @@ private:
     std::size_t read(std::uint8_t* buffer, std::size_t size);
 
     Path path_;
-    int file_ = -1;
+    const Descriptor file_;
     std::int64_t size_ = -1; ///< when it was opened; below 0: a pipe
     std::int64_t position_ = 0;
     AVIOContext* context_ = nullptr;

@@ -1,9 +1,10 @@
 #include "Platform/Net/Http.h"
 
+#include "Platform/System/Descriptor.h"
+
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <cerrno>
 
@@ -14,12 +15,10 @@ namespace {
 /// Connecting a datagram socket sends nothing: the kernel only looks for a route.
 template<class Address>
 bool hasRoute(const Address& address, int family) {
-    const int socket = ::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    if (socket < 0) return errno != EAFNOSUPPORT;
-    const int result = ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-    const int error = result == 0 ? 0 : errno;
-    ::close(socket);
-    return error != ENETUNREACH && error != EHOSTUNREACH && error != ENETDOWN && error != EADDRNOTAVAIL;
+    const Descriptor socket(::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (socket.get() < 0) return errno != EAFNOSUPPORT;
+    return ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 ||
+           (errno != ENETUNREACH && errno != EHOSTUNREACH && errno != ENETDOWN && errno != EADDRNOTAVAIL);
 }
 
 } // namespace

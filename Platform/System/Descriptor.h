@@ -19,6 +19,7 @@ public:
         if (number_ >= 0) ::close(number_);
     }
     int get() const { return number_; }
+    int release() { return std::exchange(number_, -1); }
     void close() { Descriptor(std::move(*this)); }
 
 private:

@@ -5,15 +5,15 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cmath>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 #include <utility>
 
@@ -103,10 +103,7 @@ Path followingLinks(Path path) {
 
 void flushFolder(const Path& folder) {
     // Some file systems can't flush a folder; the file itself is safe by then.
-    int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor < 0) return;
-    fsync(descriptor);
-    ::close(descriptor);
+    fsync(Descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).get());
 }
 
 /// Removes what a failed operation left half done.
@@ -200,13 +197,10 @@ int renameToFreeName(const Path& from, const Path& to) {
     // This file system can't do it in one call: an empty entry takes the name first.
     auto source = files::linkInfo(from);
     if (!source) return ENOENT;
-    if (source->isFolder) {
-        if (mkdir(to.c_str(), privateFolder) != 0) return errno;
-    } else {
-        int descriptor = open(to.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, privateFile);
-        if (descriptor < 0) return errno;
-        ::close(descriptor);
-    }
+    const int flags = O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC;
+    const bool isMade = source->isFolder ? mkdir(to.c_str(), privateFolder) == 0
+                                         : Descriptor(open(to.c_str(), flags, privateFile)).get() >= 0;
+    if (!isMade) return errno;
     if (rename(from.c_str(), to.c_str()) == 0) return 0;
     int number = errno;
     ::remove(to.c_str());
@@ -452,33 +446,20 @@ File::File(const Path& file, Mode mode) : path_(file) {
         flags = O_WRONLY | O_CREAT | O_TRUNC;
         break;
     }
-    do descriptor_ = open(file.c_str(), flags | O_CLOEXEC, privateFile);
-    while (descriptor_ < 0 && errno == EINTR);
-    if (descriptor_ < 0) fail("open", path_);
-}
-
-File::File(File&& other) noexcept
-    : path_(std::move(other.path_)), descriptor_(std::exchange(other.descriptor_, -1)) {}
-
-File& File::operator=(File&& other) noexcept {
-    std::swap(path_, other.path_);
-    std::swap(descriptor_, other.descriptor_);
-    return *this;
-}
-
-File::~File() {
-    if (descriptor_ >= 0) ::close(descriptor_);
+    do descriptor_ = Descriptor(open(file.c_str(), flags | O_CLOEXEC, privateFile));
+    while (descriptor_.get() < 0 && errno == EINTR);
+    if (descriptor_.get() < 0) fail("open", path_);
 }
 
 std::size_t File::read(void* buffer, std::size_t size) {
     return readWhole(path_, size, [&](std::size_t done) {
-        return ::read(descriptor_, static_cast<char*>(buffer) + done, size - done);
+        return ::read(descriptor_.get(), static_cast<char*>(buffer) + done, size - done);
     });
 }
 
 std::size_t File::readAt(std::uint64_t offset, void* buffer, std::size_t size) const {
     return readWhole(path_, size, [&](std::size_t done) {
-        return pread(descriptor_, static_cast<char*>(buffer) + done, size - done,
+        return pread(descriptor_.get(), static_cast<char*>(buffer) + done, size - done,
                      static_cast<off_t>(offset + done));
     });
 }
@@ -486,7 +467,7 @@ std::size_t File::readAt(std::uint64_t offset, void* buffer, std::size_t size) c
 void File::write(const void* data, std::size_t size) {
     std::size_t done = 0;
     while (done < size) {
-        ssize_t put = ::write(descriptor_, static_cast<const char*>(data) + done, size - done);
+        ssize_t put = ::write(descriptor_.get(), static_cast<const char*>(data) + done, size - done);
         if (put >= 0)
             done += static_cast<std::size_t>(put);
         else if (errno != EINTR)
@@ -495,53 +476,40 @@ void File::write(const void* data, std::size_t size) {
 }
 
 void File::seek(std::uint64_t offset) {
-    if (lseek(descriptor_, static_cast<off_t>(offset), SEEK_SET) < 0) fail("move within", path_);
+    if (lseek(descriptor_.get(), static_cast<off_t>(offset), SEEK_SET) < 0) fail("move within", path_);
 }
 
 std::uint64_t File::size() const {
     struct stat data;
-    if (fstat(descriptor_, &data) != 0) fail("look at", path_);
+    if (fstat(descriptor_.get(), &data) != 0) fail("look at", path_);
     return static_cast<std::uint64_t>(data.st_size);
 }
 
 void File::truncate(std::uint64_t size) {
-    if (ftruncate(descriptor_, static_cast<off_t>(size)) != 0) fail("cut", path_);
+    if (ftruncate(descriptor_.get(), static_cast<off_t>(size)) != 0) fail("cut", path_);
 }
 
 void File::flushToDisk() {
-    if (fsync(descriptor_) != 0) fail("write", path_);
+    if (fsync(descriptor_.get()) != 0) fail("write", path_);
 }
 
 void File::close() {
-    int descriptor = std::exchange(descriptor_, -1);
+    const int descriptor = descriptor_.release();
     if (descriptor >= 0 && ::close(descriptor) != 0 && errno != EINTR) fail("write", path_);
 }
 
 FileLock::FileLock(const Path& file, const std::function<void()>& shouldStop, double pollSeconds) {
     while (!tryTake(file)) {
         if (shouldStop) shouldStop();
-        timespec pause{static_cast<time_t>(pollSeconds),
-                       static_cast<long>((pollSeconds - std::floor(pollSeconds)) * 1e9)};
-        nanosleep(&pause, nullptr);
+        std::this_thread::sleep_for(std::chrono::duration<double>(pollSeconds));
     }
-}
-
-FileLock::FileLock(FileLock&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
-
-FileLock::~FileLock() {
-    if (descriptor_ >= 0) ::close(descriptor_);
 }
 
 bool FileLock::tryTake(const Path& file) {
-    int descriptor = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, privateFile);
-    if (descriptor < 0) fail("lock", file);
-    if (flock(descriptor, LOCK_EX | LOCK_NB) == 0) {
-        descriptor_ = descriptor;
-        return true;
-    }
-    int number = errno;
-    ::close(descriptor);
-    if (number != EWOULDBLOCK && number != EINTR) fail("lock", file, number);
+    descriptor_ = Descriptor(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, privateFile));
+    if (descriptor_.get() < 0) fail("lock", file);
+    if (flock(descriptor_.get(), LOCK_EX | LOCK_NB) == 0) return true;
+    if (errno != EWOULDBLOCK && errno != EINTR) fail("lock", file);
     return false;
 }
 
@@ -566,20 +534,15 @@ TemporaryFolder::~TemporaryFolder() {
 }
 
 MemoryMap::MemoryMap(const Path& file) {
-    int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) fail("open", file);
+    const Descriptor descriptor(open(file.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat data;
-    int number = fstat(descriptor, &data) != 0 ? errno : S_ISDIR(data.st_mode) ? EISDIR : 0;
-    if (number == 0 && data.st_size > 0) {
-        size_ = static_cast<std::size_t>(data.st_size);
-        void* address = mmap(nullptr, size_, PROT_READ, MAP_PRIVATE, descriptor, 0);
-        if (address == MAP_FAILED)
-            number = errno;
-        else
-            data_ = static_cast<const std::byte*>(address);
-    }
-    ::close(descriptor);
-    if (number != 0) fail("open", file, number);
+    if (descriptor.get() < 0 || fstat(descriptor.get(), &data) != 0) fail("open", file);
+    if (S_ISDIR(data.st_mode)) fail("open", file, EISDIR);
+    if (data.st_size == 0) return;
+    size_ = static_cast<std::size_t>(data.st_size);
+    void* address = mmap(nullptr, size_, PROT_READ, MAP_PRIVATE, descriptor.get(), 0);
+    if (address == MAP_FAILED) fail("open", file);
+    data_ = static_cast<const std::byte*>(address);
 }
 
 MemoryMap::MemoryMap(MemoryMap&& other) noexcept

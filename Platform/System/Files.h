@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/System/Date.h"
+#include "Platform/System/Descriptor.h"
 #include "Platform/System/Error.h"
 #include "Platform/System/Path.h"
 
@@ -106,9 +107,6 @@ public:
         create, ///< created or emptied
     };
     File(const Path& file, Mode mode);
-    File(File&& other) noexcept;
-    File& operator=(File&& other) noexcept;
-    ~File();
 
     /// Fewer bytes than asked only at the end; 0 at the end.
     std::size_t read(void* buffer, std::size_t size);
@@ -126,7 +124,7 @@ public:
 
 private:
     Path path_;
-    int descriptor_ = -1;
+    Descriptor descriptor_;
 };
 
 /// Holds an exclusive lock on a file between threads and between programs; the file is made if missing and
@@ -137,13 +135,10 @@ public:
     /// throw to leave, as checkCancellation() does.
     explicit FileLock(const Path& file, const std::function<void()>& shouldStop = {},
                       double pollSeconds = 0.05);
-    FileLock(FileLock&& other) noexcept;
-    FileLock& operator=(FileLock&&) = delete;
-    ~FileLock();
 
 private:
     bool tryTake(const Path& file);
-    int descriptor_ = -1;
+    Descriptor descriptor_;
 };
 
 /// A private folder that is removed with everything in it.

@@ -344,27 +344,18 @@ bool TranscriptStore::setSpeakerNames(std::int64_t meetingId,
                                       const std::map<int, std::optional<std::string>>& names) {
     const auto held = lockForWriting();
     const auto stored = readNames(*database_, meetingId);
-    std::map<int, std::optional<std::string>> changed;
+    auto wanted = stored;
     for (const auto& [speaker, name] : names) {
-        const auto known = stored.find(speaker);
-        if (name != (known != stored.end() ? std::optional(known->second) : std::nullopt))
-            changed[speaker] = name;
+        wanted.erase(speaker);
+        if (name) wanted[speaker] = *name;
     }
-    if (changed.empty()) return false;
+    if (wanted == stored) return false;
     database_->transaction([&] {
-        for (const auto& [speaker, name] : changed) {
-            const std::int64_t number = speaker;
-            if (name)
-                Statement(
-                    *database_,
-                    "INSERT OR REPLACE INTO meeting_speakers(meeting_id, speaker, name) VALUES (?, ?, ?)",
-                    {meetingId, number, *name})
-                    .run();
-            else
-                Statement(*database_, "DELETE FROM meeting_speakers WHERE meeting_id = ? AND speaker = ?",
-                          {meetingId, number})
-                    .run();
-        }
+        Statement(*database_, "DELETE FROM meeting_speakers WHERE meeting_id = ?", {meetingId}).run();
+        for (const auto& [speaker, name] : wanted)
+            Statement(*database_, "INSERT INTO meeting_speakers(meeting_id, speaker, name) VALUES (?, ?, ?)",
+                      {meetingId, std::int64_t{speaker}, name})
+                .run();
     });
     return true;
 }

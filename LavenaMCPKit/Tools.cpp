@@ -134,7 +134,7 @@ std::string MCPServer::getTranscript(const JSONValue& arguments) {
     const bool readsOn = afterId.has_value();
     if (!readsOn) std::reverse(segments.begin(), segments.end());
     TranscriptFormatter formatter = formatter_;
-    formatter.speakers = store_.speakers(meeting->id, segments);
+    formatter.speakers = store_.speakers(meeting->id, &segments);
     std::vector<std::string> entries;
     std::int64_t characters = 0;
     for (const Segment& segment : segments) {
@@ -170,7 +170,7 @@ std::string MCPServer::searchTranscripts(const JSONValue& arguments) {
     std::vector<std::string> lines;
     for (const Segment& hit : hits) {
         const auto [entry, isNew] = formatters.try_emplace(hit.meetingId, formatter_);
-        if (isNew) entry->second.speakers = store_.speakers(hit.meetingId, hits);
+        if (isNew) entry->second.speakers = store_.speakers(hit.meetingId, &hits);
         for (const std::string& line : entry->second.lines(hit))
             lines.push_back(fmt::format("spotkanie {} {}", hit.meetingId, line));
     }

@@ -365,10 +365,6 @@ std::map<int, std::string> TranscriptStore::speakerNames(std::int64_t meetingId)
     return readNames(*database_, meetingId);
 }
 
-MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId) {
-    return readSpeakers(meetingId, nullptr);
-}
-
 MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId, const std::vector<Segment>* shown) {
     std::string condition;
     std::vector<Argument> arguments{meetingId};
@@ -408,15 +404,7 @@ MeetingSpeakers TranscriptStore::readSpeakers(std::int64_t meetingId, const std:
     return speakers;
 }
 
-MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId) {
-    return speakersOrNone(meetingId, nullptr);
-}
-
-MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId, const std::vector<Segment>& shown) {
-    return speakersOrNone(meetingId, &shown);
-}
-
-MeetingSpeakers TranscriptStore::speakersOrNone(std::int64_t meetingId, const std::vector<Segment>* shown) {
+MeetingSpeakers TranscriptStore::speakers(std::int64_t meetingId, const std::vector<Segment>* shown) {
     try {
         return readSpeakers(meetingId, shown);
     } catch (const StoreError& error) {

@@ -83,18 +83,14 @@ public:
     std::map<int, std::string> speakerNames(std::int64_t meetingId);
 
     /// For showing a transcript: never throws. A failed read is logged and looks like a meeting without
-    /// speakers.
-    MeetingSpeakers speakers(std::int64_t meetingId);
-    /// The same, with the words of these utterances only: a meeting has tens of thousands.
-    MeetingSpeakers speakers(std::int64_t meetingId, const std::vector<Segment>& shown);
+    /// speakers. `shown`: with the words of these utterances only, for a meeting has tens of thousands.
+    MeetingSpeakers speakers(std::int64_t meetingId, const std::vector<Segment>* shown = nullptr);
     /// For writing a transcript file, which would lose its names with that: throws when the read fails.
-    MeetingSpeakers readSpeakers(std::int64_t meetingId);
+    MeetingSpeakers readSpeakers(std::int64_t meetingId, const std::vector<Segment>* shown = nullptr);
     /// Meetings that have been through a diarization pass. Never throws; a failed read is logged.
     std::set<std::int64_t> diarizedMeetingIds();
 
 private:
-    MeetingSpeakers readSpeakers(std::int64_t meetingId, const std::vector<Segment>* shown);
-    MeetingSpeakers speakersOrNone(std::int64_t meetingId, const std::vector<Segment>* shown);
     std::unique_lock<std::mutex> lock();
     std::unique_lock<std::mutex> lockForWriting();
 

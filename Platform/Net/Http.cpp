@@ -1,7 +1,6 @@
 #include "Platform/Net/Http.h"
 
 #include "Platform/Net/Url.h"
-#include "Platform/System/Date.h"
 #include "Platform/System/Environment.h"
 #include "Platform/Tasks/Cancellation.h"
 
@@ -454,6 +453,11 @@ HttpClient::~HttpClient() = default;
 HttpClient& HttpClient::shared() {
     static HttpClient client;
     return client;
+}
+
+std::optional<Date> httpDate(const std::string& text) {
+    const std::time_t seconds = curl_getdate(text.c_str(), nullptr);
+    return seconds >= 0 ? std::optional(Date{double(seconds)}) : std::nullopt;
 }
 
 bool hasProxy(const std::string& url) {

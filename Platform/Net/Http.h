@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/System/Date.h"
 #include "Platform/System/Error.h"
 #include "Platform/System/Path.h"
 
@@ -125,6 +126,8 @@ private:
     std::unique_ptr<Pool> pool_;
 };
 
+/// A date as headers hold it, like "Wed, 21 Oct 2015 07:28:00 GMT".
+std::optional<Date> httpDate(const std::string& text);
 /// Whether this machine has a network. 'Yes' when that can't be told.
 bool networkIsReachable();
 /// Whether the environment names a proxy that leads to that address.

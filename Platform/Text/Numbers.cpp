@@ -27,14 +27,6 @@ std::string shortestOf(Float value, Float exponentFrom, bool wholeWithPoint) {
     return text;
 }
 
-template<class Integer>
-std::optional<Integer> parseWhole(std::string_view text) {
-    Integer value;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return value;
-}
-
 /// Cuts an allowed "+"; what is left after it must not bring a sign of its own.
 std::optional<std::string_view> withoutPlus(std::string_view text, bool allowPlus) {
     if (!text.starts_with('+')) return text;
@@ -62,10 +54,12 @@ std::string fixed(double value, int decimals) {
 
 std::optional<std::int64_t> parseInteger(std::string_view text, bool allowPlus) {
     auto digits = withoutPlus(text, allowPlus);
-    return digits ? parseWhole<std::int64_t>(*digits) : std::nullopt;
+    if (!digits) return std::nullopt;
+    std::int64_t value;
+    auto [end, error] = std::from_chars(digits->data(), digits->data() + digits->size(), value);
+    if (error != std::errc() || end != digits->data() + digits->size()) return std::nullopt;
+    return value;
 }
-
-std::optional<std::uint64_t> parseUnsigned(std::string_view text) { return parseWhole<std::uint64_t>(text); }
 
 std::optional<double> parseDecimal(std::string_view text, bool allowPlus) {
     auto digits = withoutPlus(text, allowPlus);

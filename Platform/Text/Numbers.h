@@ -19,7 +19,6 @@ std::string fixed(double value, int decimals);
 
 /// The whole text must be the number: no blanks, no "+" unless `allowPlus`, no overflow.
 std::optional<std::int64_t> parseInteger(std::string_view text, bool allowPlus = false);
-std::optional<std::uint64_t> parseUnsigned(std::string_view text);
 /// Decimal notation with an optional exponent; no "inf", "nan", hexadecimal or overflow.
 std::optional<double> parseDecimal(std::string_view text, bool allowPlus = false);
 

@@ -28,27 +28,6 @@ std::atomic<bool> offline = false;
 constexpr std::size_t inspectedBytes = 512;
 constexpr std::size_t snippetCharacters = 100;
 
-/// "Wed, 21 Oct 2015 07:28:00 GMT"
-std::optional<platform::Date> parseHttpDate(std::string_view date) {
-    static constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
-    const auto fields = text::split(date, " ");
-    if (fields.size() != 6 || fields[5] != "GMT" || fields[2].size() != 3) return std::nullopt;
-    const auto month = months.find(fields[2]);
-    const auto clock = text::split(fields[4], ":");
-    const auto day = numbers::parseUnsigned(fields[1]), year = numbers::parseUnsigned(fields[3]);
-    if (month == months.npos || month % 3 != 0 || clock.size() != 3 || !day || *day > 31 || !year ||
-        *year > 9999)
-        return std::nullopt;
-    platform::CalendarTime time{int(*year), int(month / 3 + 1), int(*day)};
-    const auto hour = numbers::parseUnsigned(clock[0]), minute = numbers::parseUnsigned(clock[1]),
-               second = numbers::parseUnsigned(clock[2]);
-    if (!hour || *hour > 23 || !minute || *minute > 59 || !second || *second > 60) return std::nullopt;
-    time.hour = int(*hour);
-    time.minute = int(*minute);
-    time.second = double(*second);
-    return platform::calendar::fromUtc(time);
-}
-
 bool isNext(std::string_view parameters) {
     const std::string lowered = text::lowercased(parameters);
     const auto start = lowered.find("rel=");
@@ -103,7 +82,7 @@ std::optional<double> retryAfter(const platform::HttpResponse& response) {
     const auto value = response.headers.get("Retry-After");
     if (!value) return std::nullopt;
     if (const auto seconds = numbers::parseDecimal(*value, true)) return std::max(*seconds, 0.0);
-    const auto date = parseHttpDate(*value);
+    const auto date = platform::httpDate(*value);
     return date ? std::optional(std::max(*date - platform::Date::now(), 0.0)) : std::nullopt;
 }
 

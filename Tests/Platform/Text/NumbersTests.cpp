@@ -53,8 +53,6 @@ TEST(NumbersTests, ReadsStrictlyAndWithoutTheLocale) {
     for (const char* text : {"+-1", "+", "++1"}) EXPECT_FALSE(numbers::parseInteger(text, true)) << text;
     EXPECT_EQ(numbers::parseInteger("-9223372036854775808"), std::numeric_limits<std::int64_t>::min());
     EXPECT_EQ(numbers::parseInteger("+007", true), 7);
-    EXPECT_FALSE(numbers::parseUnsigned("-1"));
-    EXPECT_EQ(numbers::parseUnsigned("18446744073709551615"), std::numeric_limits<std::uint64_t>::max());
 
     for (const char* text : {"", "1,5", " 1.5", "1.5 ", "+1.5", "inf", "nan", "infinity", "0x1p3", "1e", "e1",
                              ".", "1.5.2", "1e999"})

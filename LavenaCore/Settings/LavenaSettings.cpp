@@ -22,15 +22,6 @@ bool holds(const std::vector<std::string>& values, std::string_view value) {
     return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-/// The pieces between any of the separators, empty ones included.
-std::vector<std::string_view> splitAtAny(std::string_view text, std::string_view separators) {
-    std::vector<std::string_view> pieces;
-    for (std::size_t end; (end = text.find_first_of(separators)) != text.npos; text.remove_prefix(end + 1))
-        pieces.push_back(text.substr(0, end));
-    pieces.push_back(text);
-    return pieces;
-}
-
 /// Reads the members that are there, each in the type of its field.
 class Reader {
 public:
@@ -141,8 +132,10 @@ std::optional<std::string> LavenaSettings::whisperLanguage() const {
 }
 
 std::optional<std::string> LavenaSettings::vocabularyPrompt() const {
+    using platform::text::replacing;
+    const std::string list = replacing(replacing(vocabulary, ";", ","), "\n", ",");
     std::vector<std::string_view> terms;
-    for (const std::string_view piece : splitAtAny(vocabulary, ",;\n"))
+    for (const std::string_view piece : platform::text::split(list, ","))
         if (const auto term = platform::text::trimmed(piece, Space::blanks); !term.empty())
             terms.push_back(term);
     if (terms.empty()) return std::nullopt;

@@ -1,7 +1,6 @@
 #include "Platform/Desktop/SingleInstance.h"
 
 #include "Platform/System/Date.h"
-#include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
 
@@ -30,18 +29,9 @@ constexpr int answerSeconds = 3;
 constexpr double endingSeconds = 60;
 constexpr std::size_t longestToken = 4096;
 
-/// For this user alone, and gone with his session.
-Path runtimeFolder(std::string_view name) {
-    if (const auto folder = environment::get("XDG_RUNTIME_DIR");
-        folder && folder->starts_with('/') && files::isFolder(*folder))
-        return *folder;
-    // Everybody may write beside it: it must be ours, and no link to what is.
-    const Path folder = folders::temporary() / fmt::format("{}-{}", name, getuid());
+Path runtimeFolder() {
+    const Path folder = folders::runtime();
     files::createFolder(folder);
-    struct stat status {};
-    if (lstat(folder.c_str(), &status) != 0) throw FileError("use", folder, errno);
-    if (!S_ISDIR(status.st_mode) || status.st_uid != getuid() || (status.st_mode & 077) != 0)
-        throw FileError("use", folder, EACCES);
     return folder;
 }
 
@@ -63,7 +53,7 @@ void SingleInstance::ShowRequest::shown() { send(connection_.get(), "!", 1, MSG_
 
 struct SingleInstance::State {
     explicit State(std::string_view name)
-        : path(runtimeFolder(name) / fmt::format("{}.socket", name)),
+        : path(runtimeFolder() / fmt::format("{}.socket", name)),
           folder(open(path.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
         if (folder.get() < 0) throw FileError("open", path.parent_path(), errno);
         // The folder may have a longer name than an address can hold.

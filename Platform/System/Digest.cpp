@@ -3,6 +3,7 @@
 #include "Platform/System/Error.h"
 #include "Platform/System/Files.h"
 
+#include <fmt/ranges.h>
 #include <openssl/evp.h>
 
 #include <algorithm>
@@ -37,12 +38,7 @@ std::string Digest::finishHex() {
     unsigned char sum[EVP_MAX_MD_SIZE];
     unsigned size = 0;
     EVP_DigestFinal_ex(state_->context, sum, &size);
-    std::string text;
-    for (unsigned i = 0; i < size; ++i) {
-        text += "0123456789abcdef"[sum[i] >> 4];
-        text += "0123456789abcdef"[sum[i] & 15];
-    }
-    return text;
+    return fmt::format("{:02x}", fmt::join(sum, sum + size, ""));
 }
 
 std::string Digest::hex(Kind kind, std::string_view bytes) {

@@ -6,7 +6,6 @@
 #include "LavenaSpeakers/SpeakerDiarizer.h"
 #include "LavenaTranscription/SpeechTranscriber.h"
 #include "LavenaTranscription/TranscriptionPipeline.h"
-#include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
 #include "Platform/System/Random.h"
 #include "Platform/System/StandardStreams.h"
@@ -39,13 +38,9 @@ public:
     TemporaryDatabase() = default;
     TemporaryDatabase(const TemporaryDatabase&) = delete;
     ~TemporaryDatabase() {
-        for (const char* ending : {"", "-wal", "-shm"}) {
-            try {
-                platform::files::remove(path.string() + ending);
-            } catch (const platform::FileError&) {
-                // It stays until the system clears its temporary files.
-            }
-        }
+        std::error_code ignored; // what stays is cleared with the system's temporary files
+        for (const char* ending : {"", "-wal", "-shm"})
+            std::filesystem::remove(path.string() + ending, ignored);
     }
 
     const platform::Path path =

@@ -58,15 +58,6 @@ std::vector<Path> entryFolders() {
     return folders;
 }
 
-/// Empty for a file that can't be read: others still can.
-std::string contentOf(const Path& file) {
-    try {
-        return files::read(file);
-    } catch (const FileError&) {
-        return "";
-    }
-}
-
 std::vector<Path> entriesOf(const std::vector<Path>& folders) {
     std::vector<Path> entries;
     for (const auto& folder : folders) {
@@ -95,7 +86,7 @@ std::optional<Application> applicationOfImage(const Path& executable, const Know
     if (!folder.has_relative_path()) return std::nullopt;
     for (const auto& file : entriesOf({folder})) {
         if (auto application = known(file.stem())) return application;
-        if (auto application = applicationOfEntry(file, contentOf(file))) return application;
+        if (auto application = applicationOfEntry(file, files::readIfPossible(file))) return application;
     }
     return std::nullopt;
 }
@@ -107,7 +98,7 @@ std::optional<Application> applicationNamed(const std::string& name,
     if (name.empty()) return std::nullopt;
     if (auto application = known(name)) return application;
     for (const auto& file : entries()) {
-        const auto entry = contentOf(file);
+        const auto entry = files::readIfPossible(file);
         if (file.stem() != name && !starts(entry, name, arguments)) continue;
         if (auto application = applicationOfEntry(file, entry)) return application;
     }
@@ -133,7 +124,7 @@ std::set<std::string> installedApplications(const KnownApplications& known) {
     std::set<std::string> identifiers;
     for (const auto& entry : entries()) {
         auto application = known(entry.stem());
-        if (!application) application = known(commandOf(contentOf(entry)).program);
+        if (!application) application = known(commandOf(files::readIfPossible(entry)).program);
         if (application) identifiers.insert(application->identifier);
     }
     return identifiers;
@@ -146,25 +137,17 @@ Path executableOfProcess(std::int32_t pid) {
     // The end is the system's mark of a file that an update has replaced since.
     if (!failure) return path.substr(0, path.find(" (deleted)"));
     // A browser's sandboxed processes hide their file, not their name.
-    try {
-        auto name = files::read(process / "comm");
-        return name.substr(0, name.find('\n'));
-    } catch (const FileError&) {
-        return {};
-    }
+    const auto name = files::readIfPossible(process / "comm");
+    return name.substr(0, name.find('\n'));
 }
 
 std::optional<Application> applicationOfProcess(std::int32_t pid, const KnownApplications& known) {
     const Path process = "/proc/" + std::to_string(pid);
-    try {
-        // A Flatpak package is told by a file at the root of its sandbox.
-        const auto sandbox = files::readIfPresent(process / "root/.flatpak-info").value_or("");
-        if (auto application = applicationNamed(valueOf("name", sandbox), {}, known)) return application;
-    } catch (const FileError&) {
-        // Not ours to look into; its program is still known.
-    }
+    // A Flatpak package is told by a file at the root of its sandbox.
+    const auto sandbox = files::readIfPossible(process / "root/.flatpak-info");
+    if (auto application = applicationNamed(valueOf("name", sandbox), {}, known)) return application;
     std::vector<std::string> arguments;
-    std::istringstream words(contentOf(process / "cmdline"));
+    std::istringstream words(files::readIfPossible(process / "cmdline"));
     for (std::string word; std::getline(words, word, '\0');) arguments.push_back(word);
     return applicationOfExecutable(executableOfProcess(pid), arguments, known);
 }

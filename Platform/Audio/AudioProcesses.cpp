@@ -23,14 +23,11 @@ bool runs(std::int32_t pid, const std::string& executable) {
 /// The process's number inside the innermost of its sandboxes; 0 when it has ended meanwhile.
 std::int32_t innerNumber(const Path& process) {
     std::int32_t number = 0;
-    try {
-        std::istringstream lines(files::read(process / "status"));
-        for (std::string line; std::getline(lines, line);) {
-            if (!line.starts_with("NSpid:")) continue;
-            const auto last = line.substr(line.find_last_of(" \t") + 1);
-            std::from_chars(last.data(), last.data() + last.size(), number);
-        }
-    } catch (const FileError&) {
+    std::istringstream lines(files::readIfPossible(process / "status"));
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.starts_with("NSpid:")) continue;
+        const auto last = line.substr(line.find_last_of(" \t") + 1);
+        std::from_chars(last.data(), last.data() + last.size(), number);
     }
     return number;
 }

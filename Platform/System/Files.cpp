@@ -242,6 +242,14 @@ std::optional<std::string> readIfPresent(const Path& file) {
     }
 }
 
+std::string readIfPossible(const Path& file) {
+    try {
+        return read(file);
+    } catch (const FileError&) {
+        return "";
+    }
+}
+
 namespace {
 
 /// Never throws: what can't be removed now is tried again the next time.

@@ -35,6 +35,8 @@ namespace files {
 std::string read(const Path& file);
 /// Nothing when the file does not exist; every other failure throws.
 std::optional<std::string> readIfPresent(const Path& file);
+/// Empty when the file can't be read, for whatever reason; never throws.
+std::string readIfPossible(const Path& file);
 
 /// Replaces the file in one step: whoever reads sees the old content or the new one, and a failure leaves the
 /// old file whole. Flushed to the disk. An existing file keeps its mode; a link is followed.

@@ -31,16 +31,11 @@ Path configuration() { return fromVariable("XDG_CONFIG_HOME", ".config"); }
 Path caches() { return fromVariable("XDG_CACHE_HOME", ".cache"); }
 
 Path documents() {
-    std::optional<std::string> text;
-    try {
-        text = files::readIfPresent(configuration() / "user-dirs.dirs");
-    } catch (const FileError&) {
-        // a file that can't be read names no folder
-    }
+    const std::string text = files::readIfPossible(configuration() / "user-dirs.dirs");
     // Lines like XDG_DOCUMENTS_DIR="$HOME/Dokumenty"; the last one counts, as for the shell that reads it.
     constexpr std::string_view key = "XDG_DOCUMENTS_DIR=\"", homeSign = "$HOME";
     std::optional<Path> result;
-    for (std::string_view rest = text ? *text : std::string_view(); !rest.empty();) {
+    for (std::string_view rest = text; !rest.empty();) {
         auto line = rest.substr(0, rest.find('\n'));
         rest.remove_prefix(std::min(rest.size(), line.size() + 1));
         line.remove_prefix(std::min(line.size(), line.find_first_not_of(" \t")));

@@ -10,15 +10,6 @@
 namespace platform::host {
 namespace {
 
-/// Small files of the kernel; empty when there is none.
-std::string contentOf(const char* file) {
-    try {
-        return files::readIfPresent(file).value_or("");
-    } catch (const FileError&) {
-        return "";
-    }
-}
-
 /// The value of the first line "key <separator> value", without the space around it.
 std::string valueOf(std::string_view text, std::string_view key, char separator) {
     while (!text.empty()) {
@@ -35,7 +26,7 @@ std::string valueOf(std::string_view text, std::string_view key, char separator)
 }
 
 std::uint64_t kilobytesIn(const char* file, std::string_view key) {
-    std::string text = valueOf(contentOf(file), key, ':');
+    std::string text = valueOf(files::readIfPossible(file), key, ':');
     std::uint64_t value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value);
     return value * 1024;
@@ -66,11 +57,11 @@ std::uint64_t memoryFootprint() {
 }
 
 std::string processor() {
-    std::string name = valueOf(contentOf("/proc/cpuinfo"), "model name", ':');
+    std::string name = valueOf(files::readIfPossible("/proc/cpuinfo"), "model name", ':');
     return name.empty() ? "unknown" : name;
 }
-std::string processorVendor() { return valueOf(contentOf("/proc/cpuinfo"), "vendor_id", ':'); }
-std::string processorFamily() { return valueOf(contentOf("/proc/cpuinfo"), "cpu family", ':'); }
+std::string processorVendor() { return valueOf(files::readIfPossible("/proc/cpuinfo"), "vendor_id", ':'); }
+std::string processorFamily() { return valueOf(files::readIfPossible("/proc/cpuinfo"), "cpu family", ':'); }
 
 std::string architecture() {
     utsname names;
@@ -79,13 +70,13 @@ std::string architecture() {
 
 std::string systemName() {
     for (const char* file : {"/etc/os-release", "/usr/lib/os-release"})
-        if (auto name = valueOf(contentOf(file), "PRETTY_NAME", '='); !name.empty()) return name;
+        if (auto name = valueOf(files::readIfPossible(file), "PRETTY_NAME", '='); !name.empty()) return name;
     return "Linux";
 }
 
 std::string machineModel() {
     for (const char* file : {"/sys/class/dmi/id/product_name", "/proc/device-tree/model"}) {
-        std::string name = contentOf(file);
+        std::string name = files::readIfPossible(file);
         while (!name.empty() && (name.back() == '\n' || name.back() == '\0')) name.pop_back();
         if (!name.empty()) return name;
     }

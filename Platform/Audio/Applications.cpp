@@ -131,13 +131,10 @@ std::set<std::string> installedApplications(const KnownApplications& known) {
 }
 
 Path executableOfProcess(std::int32_t pid) {
-    const Path process = "/proc/" + std::to_string(pid);
-    std::error_code failure;
-    std::string path = std::filesystem::read_symlink(process / "exe", failure);
-    // The end is the system's mark of a file that an update has replaced since.
-    if (!failure) return path.substr(0, path.find(" (deleted)"));
+    const auto process = std::to_string(pid);
+    if (auto file = folders::executable(process); !file.empty()) return file;
     // A browser's sandboxed processes hide their file, not their name.
-    const auto name = files::readIfPossible(process / "comm");
+    const auto name = files::readIfPossible("/proc/" + process + "/comm");
     return name.substr(0, name.find('\n'));
 }
 

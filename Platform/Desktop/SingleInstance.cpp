@@ -78,8 +78,7 @@ struct SingleInstance::State {
         const auto received = recv(connection.get(), &answer, 1, 0);
         const bool isSilent = received < 0 && (errno == EAGAIN || errno == EINTR);
         if (received != 1 && !isSilent) return std::nullopt;
-        std::error_code unknown;
-        return Other{peer.pid, std::filesystem::read_symlink(fmt::format("/proc/{}/exe", peer.pid), unknown)};
+        return Other{peer.pid, folders::executable(std::to_string(peer.pid))};
     }
 
     void listen() {

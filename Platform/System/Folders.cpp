@@ -68,9 +68,9 @@ Path runtime() {
     return isOurs ? Path(*value) : caches();
 }
 
-Path executable() {
+Path executable(const std::string& process) {
     std::error_code failure;
-    const std::string path = std::filesystem::read_symlink("/proc/self/exe", failure);
+    const std::string path = std::filesystem::read_symlink("/proc/" + process + "/exe", failure);
     // The end is the system's mark of a file that an update has replaced since.
     return path.substr(0, path.find(" (deleted)"));
 }

@@ -12,7 +12,8 @@ Path caches();             ///< $XDG_CACHE_HOME, else ~/.cache
 Path documents();          ///< XDG_DOCUMENTS_DIR of user-dirs.dirs, else ~/Documents
 Path temporary();          ///< $TMPDIR, else /tmp
 Path runtime(); ///< nobody else gets there: $XDG_RUNTIME_DIR, which goes with the session, else caches()
-/// The running program's own file; empty when the system does not tell.
-Path executable();
+/// The running program's own file, or that of the process with this number; empty when the system does not
+/// tell.
+Path executable(const std::string& process = "self");
 
 } // namespace platform::folders

@@ -77,13 +77,15 @@ std::string text(Date date, int offset, std::string_view pattern) {
     return result;
 }
 
+double secondsOn(clockid_t clock) {
+    timespec time;
+    clock_gettime(clock, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
 } // namespace
 
-Date Date::now() {
-    timespec time;
-    clock_gettime(CLOCK_REALTIME, &time);
-    return {static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9};
-}
+Date Date::now() { return {secondsOn(CLOCK_REALTIME)}; }
 
 namespace calendar {
 
@@ -130,13 +132,6 @@ std::string iso8601Utc(Date date) { return text(date, 0, "yyyy-MM-ddTHH:mm:ssZ")
 } // namespace calendar
 
 namespace clocks {
-namespace {
-double secondsOn(clockid_t clock) {
-    timespec time;
-    clock_gettime(clock, &time);
-    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
-}
-} // namespace
 
 double steadySeconds() { return secondsOn(CLOCK_MONOTONIC); }
 double uptimeSeconds() { return secondsOn(CLOCK_BOOTTIME); }

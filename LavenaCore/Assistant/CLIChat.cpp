@@ -34,6 +34,13 @@ std::optional<std::string> errorIn(std::string_view document) {
     return errorIn(said.text).value_or(said.text);
 }
 
+/// What stands around the document stays: there Claude Code says what to do, "Please run /login".
+std::string inWords(const std::string& message) {
+    const auto error = errorIn(message);
+    if (!error) return message;
+    return message.substr(0, message.find('{')) + *error + message.substr(message.rfind('}') + 1);
+}
+
 std::string codexSettings() {
     const platform::Path folder =
         platform::environment::get("CODEX_HOME").value_or((platform::folders::home() / ".codex").native());
@@ -83,8 +90,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     }
     parser.finish();
     // What the program says itself explains more than its exit status.
-    if (const auto& message = parser.errorMessage())
-        throw CLIRunError::answer(errorIn(*message).value_or(*message));
+    if (const auto& message = parser.errorMessage()) throw CLIRunError::answer(inWords(*message));
     if (failure) {
         const auto reason = errorIn(failure->message);
         throw reason ? CLIRunError::answer(*reason) : *failure;

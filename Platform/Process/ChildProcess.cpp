@@ -182,6 +182,9 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
         auto& pair = pipes[number];
         if (kinds[number] == ChildOptions::Pipe::pipe) {
             pair = makePipe(program);
+            // Programs on Node may end before they have written what their pipe has no room for.
+            constexpr int room = 1 << 20;
+            if (!isInput) fcntl(pair.writing.get(), F_SETPIPE_SZ, room);
             posix_spawn_file_actions_adddup2(&plan.files, (isInput ? pair.reading : pair.writing).get(),
                                              number);
         } else {

@@ -54,8 +54,9 @@ void printTranscript(Session& session, const std::vector<Utterance>& spoken, con
         const std::string text = session.transcriber->transcribe(utterance.samples);
         if (!filter.accepts(text)) continue;
         const auto speaker = SpeakerTurns::speaker(start(utterance), end(utterance), turns);
-        writeOutput(fmt::format("**Rozmówca {}** ({}): {}\n", speaker ? fmt::to_string(*speaker) : "?",
-                                TranscriptFormatter::timestamp(start(utterance)), text));
+        if (!writeOutput(fmt::format("**Rozmówca {}** ({}): {}\n", speaker ? fmt::to_string(*speaker) : "?",
+                                     TranscriptFormatter::timestamp(start(utterance)), text)))
+            return; // its reader has left
     }
 }
 

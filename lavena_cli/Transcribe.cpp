@@ -31,8 +31,10 @@ void lavena::cli::transcribe(Session& session) {
         longestSeconds = std::max(longestSeconds, seconds);
         if (!filter.accepts(text)) continue;
         ++kept;
-        platform::streams::writeOutput(
-            fmt::format("[{}] {}\n", TranscriptFormatter::timestamp(start(utterance)), text));
+        // Once its reader has left, as "less" does, hours of work would be for nobody.
+        if (!platform::streams::writeOutput(
+                fmt::format("[{}] {}\n", TranscriptFormatter::timestamp(start(utterance)), text)))
+            break;
     }
     platform::streams::writeErrors(
         fmt::format("\nnagranie {:.1f} s · wypowiedzi {} (zapisane {}) · wczytanie modelu {:.1f} s · "

@@ -21,13 +21,13 @@ protected:
     const std::string recording = "'" + test::meetings + "/meeting1.flac'"; ///< for the shell
 };
 
-TEST_F(EndingTests, AReaderThatLeavesEndsOnlyTheEndlessCommand) {
+TEST_F(EndingTests, NobodyWorksForAReaderThatHasLeft) {
     const auto watch = shell("\"$0\" audio-apps --watch | head -n 1");
     EXPECT_FALSE(watch.timedOut);
     EXPECT_THAT(watch.output, StartsWith("["));
 
     const auto transcribe = shell("{ \"$0\" transcribe " + recording + "; echo status $? >&2; } | true");
-    EXPECT_THAT(transcribe.errors, HasSubstr("wypowiedzi 3 (zapisane 3)"));
+    EXPECT_THAT(transcribe.errors, HasSubstr("wypowiedzi 3 (zapisane 1)"));
     EXPECT_THAT(transcribe.errors, HasSubstr("status 0"));
 }
 

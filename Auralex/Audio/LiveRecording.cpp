@@ -27,11 +27,11 @@ struct AudioProcessor::Recorder {
     std::mutex control;
     int recordings = 0; ///< started so far
     std::optional<DeviceId> lastInputDevice;
-    platform::Stream<std::vector<float>> stream; ///< of the last recording that was asked for as one
 
     // What it heard.
     std::mutex mutex;
-    std::deque<float> samples; ///< grows without moving, and is cut at its front
+    platform::Stream<std::vector<float>> stream; ///< of the last recording that was asked for as one
+    std::deque<float> samples;                   ///< grows without moving, and is cut at its front
     std::vector<BufferEnergy> energy;
     SampleCallback callback;
     int relativeEnergyWindow = 20;
@@ -45,9 +45,9 @@ struct AudioProcessor::Recorder {
               const platform::Stream<std::vector<float>>& newStream = {}) {
         const std::lock_guard guard(control);
         stop();
-        stream = newStream;
         {
             const std::lock_guard lock(mutex);
+            stream = newStream;
             samples.clear();
             energy.clear();
             callback = std::move(newCallback);
@@ -107,11 +107,10 @@ struct AudioProcessor::Recorder {
         processBuffer(samples);
     }
 
-    /// `control` is held.
     void replaceCallback(SampleCallback newCallback) {
-        stream.finish(); // nothing feeds it any more
         const std::lock_guard lock(mutex);
-        callback = std::move(newCallback);
+        stream.finish(); // nothing feeds it any more
+        callback.swap(newCallback);
     }
 
     void processBuffer(const std::vector<float>& buffer) {
@@ -198,7 +197,6 @@ AudioProcessor::SampleCallback AudioProcessor::audioBufferCallback() const {
 }
 
 void AudioProcessor::setAudioBufferCallback(SampleCallback callback) {
-    const std::lock_guard control(recorder_->control);
     recorder_->replaceCallback(std::move(callback));
 }
 

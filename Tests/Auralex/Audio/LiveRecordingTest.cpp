@@ -193,3 +193,15 @@ TEST_F(LiveRecordingTest, SaysWhenThereIsNothingToRecord) {
     server.crash();
     EXPECT_TRUE(AudioProcessor::getAudioDevices().empty());
 }
+
+TEST_F(LiveRecordingTest, ACallbackMayReplaceItselfWhileTheRecordingStops) {
+    std::atomic<bool> called = false;
+    processor.startRecordingLive({}, [&](const auto&) {
+        called = true;
+        platform::sleepSeconds(0.1);
+        processor.setAudioBufferCallback({});
+    });
+    ASSERT_TRUE(becomes([&] { return called.load(); }));
+    processor.stopRecording();
+    EXPECT_FALSE(processor.audioBufferCallback());
+}

@@ -68,7 +68,10 @@ EightBitWeights::EightBitWeights(const Function& function, std::int64_t narrowes
                 Readings& all = readings[value];
                 all.areRows |= own.areRows || ofResult.areRows;
                 all.areColumns |= own.areColumns || ofResult.areColumns;
-                all.areOther |= isCast ? ofResult.areOther : !own.areRows && !own.areColumns;
+                // Who reads the result knows no other shape than that.
+                const bool isSame = isCast && function.values[value].type.shape ==
+                                                  function.values[operation->results[0]].type.shape;
+                all.areOther |= isSame ? ofResult.areOther : !own.areRows && !own.areColumns;
                 all.areProducts |= (own.isProduct && (own.areRows || own.areColumns)) || ofResult.areProducts;
             }
         }

@@ -136,6 +136,18 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
             if (globs.empty() || matchesAny(name, globs))
                 throw offline("Metadata not available for " + Path(name).filename().string());
 
+    // A file that was deleted has left its record.
+    const Path records = mirror::metadataFolder(repository);
+    if (!globs.empty() && files::isFolder(records))
+        files::walk(records, [&](const Path& record, const files::Info& info) {
+            const std::string name =
+                (record.parent_path() / record.stem()).lexically_relative(records).string();
+            if (info.isFile && record.extension() == ".metadata" && matchesAny(name, globs) &&
+                !files::exists(repository / name))
+                throw offline("File not available locally: " + name);
+            return files::Walk::into;
+        });
+
     for (const std::string& name : names) {
         const std::string shortName = Path(name).filename().string();
         const auto record = mirror::readDownloadMetadata(mirror::recordFile(repository, name));

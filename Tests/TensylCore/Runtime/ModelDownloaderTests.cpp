@@ -40,7 +40,9 @@ protected:
     std::vector<ModelState> states;
 
     void SetUp() override {
-        server.add("o/n", {{"encoder/beta/small/A.mlmodelc/model.mil", "text"}, {"other", "x"}});
+        server.add("o/n", {{"encoder/beta/small/A.mlmodelc/model.mil", "text"},
+                           {"encoder/beta/small/A.mlmodelc/weight.bin", "weights"},
+                           {"other", "x"}});
     }
 
     /// The path, or what went wrong.
@@ -97,7 +99,7 @@ TEST_F(ModelDownloaderTest, ValidatesAMirrorThatLooksComplete) {
     EXPECT_EQ(resolveRepo({"encoder/*"}, false), refusal);
 }
 
-TEST_F(ModelDownloaderTest, FetchesDamagedFilesThatLookUntouched) {
+TEST_F(ModelDownloaderTest, FetchesDamagedFilesThatLookUntouchedAndDeletedOnes) {
     resolve("A", true);
     const Path file = modelInMirror / "model.mil";
     for (const bool wholeRepository : {false, true}) {
@@ -106,6 +108,9 @@ TEST_F(ModelDownloaderTest, FetchesDamagedFilesThatLookUntouched) {
         std::filesystem::last_write_time(file, time);
         wholeRepository ? resolveRepo({"encoder/*"}, true) : resolve("A", true);
         EXPECT_EQ(files::read(file), "text");
+        files::remove(modelInMirror / "weight.bin");
+        wholeRepository ? resolveRepo({"encoder/*"}, true) : resolve("A", true);
+        EXPECT_TRUE(files::exists(modelInMirror / "weight.bin"));
     }
 }
 

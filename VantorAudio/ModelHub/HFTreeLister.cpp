@@ -191,6 +191,7 @@ std::optional<std::string> commitOf(const std::string& repoRemotePath, const std
 
 std::string tagOf(const std::string& url) {
     const auto answer = answerTo("HEAD", url);
+    if (isBusy(answer)) throw DownloadError::rateLimited(answer.status, "listing files");
     if (answer.status != 200) return "";
     const auto tag = answer.headers.get("ETag");
     return tag ? *tag : answer.headers.get("Last-Modified").value_or("");

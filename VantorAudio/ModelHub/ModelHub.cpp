@@ -217,10 +217,12 @@ void discardOthers(const Request& request, const Names& names, const Path& folde
             if (!std::ranges::all_of(found.bundles, isDispensable) ||
                 !std::ranges::all_of(found.files, isHere))
                 continue;
-            if (other == usual)
+            if (other == usual) {
                 ModelCache::shareInto(usual, folder);
-            else
+                ModelCache::loadedFor(usual, day, loaded); // those that nobody loads again, too
+            } else {
                 RepositoryDownload::discard(request, other);
+            }
         }
     } catch (const Busy&) {
     } catch (const platform::Error& error) {

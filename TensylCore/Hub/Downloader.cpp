@@ -65,8 +65,7 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
             if (failure.kind == DownloadFailure::Case::content)
                 throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                        "Hash mismatch for " + destination.filename().string());
-            const bool isBusy = failure.answer.status == 429 || failure.answer.status == 503;
-            if (!isBusy || retries-- <= 0) {
+            if (!isPassing(failure.answer.status) || retries-- <= 0) {
                 HubClientError unexpected(HubClientError::Case::unexpectedError);
                 unexpected.network = platform::HttpError::Case::badAnswer;
                 throw unexpected;

@@ -52,8 +52,7 @@ HttpResponse send(const HttpRequest& request) {
     constexpr double longestWait = 4;
     for (double wait = 1;; wait *= 2) {
         HttpResponse response = platform::HttpClient::shared().send(request);
-        const bool isBusy = response.status == 429 || response.status == 503;
-        if (!isBusy || wait > longestWait) return response;
+        if (!isPassing(response.status) || wait > longestWait) return response;
         platform::sleepSeconds(wait);
     }
 }

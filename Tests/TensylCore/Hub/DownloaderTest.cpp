@@ -83,7 +83,7 @@ TEST_F(DownloaderTest, ReportsEachChunkAndMovesTheWhole) {
 
 TEST_F(DownloaderTest, ResumesAndRetriesFromTheLastByteWritten) {
     const std::string bytes = content(30 * mebi);
-    server.inTurn("/file", {{.body = bytes, .cutAfter = 15 * mebi}, {.status = 429}, {.body = bytes}});
+    server.inTurn("/file", {{.body = bytes, .cutAfter = 15 * mebi}, {.status = 502}, {.body = bytes}});
     files::write(partial, bytes.substr(0, 3 * mebi));
     run(downloader(bytes.size()));
     EXPECT_TRUE(result() == bytes);

@@ -22,6 +22,10 @@ TEST(Opener, HandsThingsToTheUsersPrograms) {
     const test::ScopedEnvironment home("HOME", folder.path().string());
     const test::ScopedEnvironment data("XDG_DATA_HOME", (folder / "data").string());
     const test::ScopedEnvironment configuration("XDG_CONFIG_HOME", (folder / "config").string());
+    // What kinds of files there are, but none of this computer's programs.
+    const test::ScopedEnvironment system("XDG_DATA_DIRS", (folder / "system").string());
+    files::createFolder(folder / "system");
+    std::filesystem::create_symlink("/usr/share/mime", folder / "system/mime");
     const auto program = folder / "viewer", given = folder / "given";
     files::write(program, "#!/bin/sh\nprintf '%s' \"$1\" >" + given.string() + ".new && mv " +
                               given.string() + ".new " + given.string() + "\n");

@@ -8,6 +8,7 @@
 #include "Lavena/Shell/SetupSnapshots.h"
 #include "Lavena/Texts/L.h"
 #include "Platform/Desktop/SingleInstance.h"
+#include "Platform/Desktop/TextScale.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
@@ -23,6 +24,7 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
 #include <cstdlib>
 
 namespace {
@@ -45,6 +47,19 @@ std::unique_ptr<platform::SingleInstance> takePlace() {
 void tellOf(const platform::SingleInstance::Other& other) {
     fmt::print(stderr, "Lavena is already running (pid {}, {}); showing it instead.\n", other.processId,
                other.program.empty() ? "?" : other.program.string());
+}
+
+/// What Qt doesn't find out by itself.
+void followGnome() {
+    if (environment::get("XDG_CURRENT_DESKTOP").value_or("").find("GNOME") == std::string::npos) return;
+    const auto choose = [](const char* name, const std::string& value) {
+        if (!environment::get(name)) environment::set(name, value);
+    };
+    // GNOME's file dialog. Qt's theme for GNOME has an older one, which is white on a dark desktop.
+    choose("QT_QPA_PLATFORMTHEME", "xdgdesktopportal");
+    // On X11 Qt hears of it.
+    if (environment::get("WAYLAND_DISPLAY"))
+        choose("QT_FONT_DPI", std::to_string(std::lround(96 * platform::textScale())));
 }
 
 /// What Qt itself says in dialogs and menus.
@@ -90,6 +105,7 @@ int main(int count, char** arguments) {
         return EXIT_SUCCESS;
     }
 
+    followGnome();
     QApplication application(count, arguments);
     QTranslator translator;
     translate(translator);

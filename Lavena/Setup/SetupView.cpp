@@ -119,7 +119,6 @@ void SetupView::changed(Changes changes) {
         pane = new QScrollArea;
         pane->setFrameShape(QFrame::NoFrame);
         pane->setFocusPolicy(Qt::NoFocus);
-        pane->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         pane->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // rows must not move when it is needed
         pane->setWidgetResizable(true);
         pane->setWidget(paneChoices[std::size_t(chosen)].make(parts.model));

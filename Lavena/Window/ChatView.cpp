@@ -87,6 +87,7 @@ ChatView::ChatView(AppModel& model)
     auto* title = new Label(L::chat(), Colour::text, Style::TextSize::title, QFont::DemiBold);
     title->setContentsMargins(step(2.5), 0, step(2.5), 0);
     title->setMinimumHeight(Style::symbolSize() + step(2)); // in line with the transcript's and its buttons
+    items_->setMinimumHeight(step(8)); // on a small screen it gives way before the buttons and texts below it
     items_->onLink = [this](const QString& address) { model_.openLink(address.toStdString()); };
     question_->onReturn = [this] { send(); };
     question_->onChange = [this] { send_->setEnabled(model_.canAsk(question_->text())); };
@@ -98,6 +99,10 @@ ChatView::ChatView(AppModel& model)
     };
     press(send_, QKeySequence("Ctrl+Return"));
     press(stop_, QKeySequence("Ctrl+."));
+
+    // The field keeps its width when one takes the other's place.
+    const int widest = std::max(send_->sizeHint().width(), stop_->sizeHint().width());
+    for (auto* button : {send_, stop_}) button->setMinimumSize(widest, question_->height());
 
     auto* input = new QHBoxLayout;
     input->setSpacing(step(1.75));
@@ -119,6 +124,21 @@ ChatView::ChatView(AppModel& model)
     column->addWidget(items_, 1);
     column->addLayout(below);
     changed(Changes::all());
+}
+
+QSize ChatView::minimumSizeHint() const {
+    return View::minimumSizeHint().expandedTo({quickActions_->minimumSizeHint().width() + 2 * step(2.5), 0});
+}
+
+/// Very large letters may leave the quick actions no room: squashed, they couldn't be read.
+bool ChatView::event(QEvent* event) {
+    const bool isTaken = View::event(event);
+    if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest) {
+        int needed = layout()->minimumHeightForWidth(width());
+        if (quickActions_->isHidden()) needed += quickActions_->minimumSizeHint().height() + step(1.75);
+        quickActions_->setVisible(needed <= height());
+    }
+    return isTaken;
 }
 
 bool ChatView::ask(std::string_view question) {

@@ -18,8 +18,11 @@ class ChatView : public View<> {
 public:
     explicit ChatView(AppModel& model);
 
+    QSize minimumSizeHint() const override;
+
 private:
     void changed(Changes changes) override;
+    bool event(QEvent* event) override;
     bool ask(std::string_view question);
     void send();
 

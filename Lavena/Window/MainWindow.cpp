@@ -62,6 +62,7 @@ public:
     Veil(QWidget* window, QWidget* content)
         : QWidget(window), content_(content), area_(new QScrollArea(this)) {
         area_->setFrameShape(QFrame::NoFrame);
+        area_->setFocusPolicy(Qt::NoFocus);
         area_->setWidget(content);
         area_->viewport()->setAutoFillBackground(false);
         content->setAutoFillBackground(false);
@@ -197,7 +198,11 @@ void MainWindow::changed(Changes changes) {
     const AppState& state = parts.model.state();
     if (changes.has(Change::selection)) {
         const bool showsMeeting = state.selection && state.selection->meeting;
-        parts.detail->setCurrentWidget(showsMeeting ? parts.meeting : parts.setup);
+        QWidget* page = showsMeeting ? parts.meeting : parts.setup;
+        // Qt would hand the keyboard to the new page's first button.
+        if (page != parts.detail->currentWidget() && parts.detail->isAncestorOf(focusWidget()))
+            parts.meetings->setFocus();
+        parts.detail->setCurrentWidget(page);
     }
     if (changes.has(Change::onboarding) && state.showOnboarding == !parts.veil) {
         delete std::exchange(parts.veil,

@@ -284,6 +284,7 @@ Path AsrModels::download(const Options& options, const std::optional<Path>& give
     return ModelHub::loadWithRecovery(request, files, [&](const Path& folder) {
         for (const ModelSpec& model : modelsOf(options, defaultConfiguration().computeUnits))
             ModelHub::openModels(folder, {model.fileName}, model.computeUnits, options.progressHandler);
+        parseVocabulary(folder / versionInfo(options.version).vocabularyFile);
         logger().info("Successfully downloaded ASR models");
         return folder;
     });

@@ -125,6 +125,7 @@ Path ParakeetLanguageModels::download(const Config& config, const Options& optio
     request.forceDownload = force;
     return ModelHub::loadWithRecovery(request, names, [&](const Path& folder) {
         ModelHub::openModels(folder, models, defaultConfiguration().computeUnits, options.progressHandler);
+        loadVocabulary(config, folder);
         logger.info(fmt::format("Successfully downloaded {} models", config.displayName));
         return folder;
     });

@@ -20,16 +20,15 @@ struct TranscribedUtterance {
     bool operator==(const TranscribedUtterance&) const = default;
 };
 
-/// Without headphones the microphone hears the others too. This drops what the user seems to have said when
-/// the others said the same at about the same time, and their sentences from what he answered at once. Since
-/// their words may be recognised later, the user's are held for a while. `now` is on the clock of the
-/// utterances, and behind the present as long as what was said then isn't recognised. A value without threads
-/// or clocks.
+/// Without headphones the microphone hears the others too. This drops the sentences that the user seems to
+/// have said while the others said the same. Since their words may be recognised later, the user's are held
+/// for a while. `now` is on the clock of the utterances, and behind the present as long as what was said then
+/// isn't recognised. A value without threads or clocks.
 class EchoSuppressor {
 public:
     double holdSeconds = 4; ///< from the end of an utterance of the user
-    double window = 3;      ///< seconds apart that still count as the same time
-    double threshold = 0.6; ///< share of its words by which an utterance is an echo
+    double window = 3;      ///< seconds apart that still count as the same time, for words without times
+    double threshold = 0.6; ///< share of its words by which a sentence is an echo
 
     /// Takes one utterance; returns what is to be stored now, in order.
     std::vector<TranscribedUtterance> submit(TranscribedUtterance utterance, double now);
@@ -44,9 +43,9 @@ public:
     static double containment(std::string_view text, std::string_view other);
 
 private:
-    std::vector<std::string> othersWords(double from, double to) const;
     std::vector<TranscribedUtterance> ownParts(const TranscribedUtterance& mine) const;
-    bool isEcho(const TranscribedUtterance& mine) const;
+    bool repeatsOneOfOthers(const TranscribedUtterance& mine) const;
+    std::vector<TimedWord> saidMeanwhile(const TranscribedUtterance& mine) const;
 
     std::int64_t suppressedCount_ = 0;
     std::vector<TranscribedUtterance> heldMine_, recentOthers_; ///< as submitted

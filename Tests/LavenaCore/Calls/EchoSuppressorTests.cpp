@@ -66,7 +66,7 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
          "We meet on Friday at nine. Sorry, I can't.",
          {"Sorry, I can't."}},
         {"Dr. Smith isn't here yet.", "Dr. Smith isn't hear yet. No?", {"No?"}},
-        {"Thank you. See you on the 3. May.", "Sank you. See you on the 3. May.", {}},
+        {"Thank you all. See you on the 3. May.", "Sank you all. See you on the 3. May.", {}},
         {"你好。你是谁？", "你好。你是谁？我是安娜。", {"我是安娜。"}},
         {"Yes, your picture is frozen.", "Yes. I can hear you.", {"Yes. I can hear you."}},
         {quiet, "Yes. Tuesday?", {"Yes. Tuesday?"}},
@@ -93,6 +93,22 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     EXPECT_NEAR(parts[0].end, 3.5, 0.5);
     EXPECT_NEAR(parts[1].start, 4.5, 0.5);
     EXPECT_NEAR(parts[1].end, 8, 0.1);
+
+    suppressor = {};
+    const auto answer = me(12.3, 15, "Right. I'll tell Anna.");
+    TranscribedUtterance question = others(9.8, 12.7, "We meet on Friday, right?");
+    question.words = {{" We meet on Friday,", 10, 11.6}, {" right?", 11.6, 12}};
+    suppressor.submit(question, 13);
+    suppressor.submit(answer, 15);
+    EXPECT_THAT(suppressor.flush(), ElementsAre(answer)) << "with headphones";
+
+    suppressor = {};
+    question = others(1, 4.1, "你好。你是谁？");
+    question.words = {
+        {"你", 1.2, 1.4}, {"好。", 1.4, 1.7}, {"你", 2.2, 2.5}, {"是", 2.5, 2.8}, {"谁？", 2.8, 3.4}};
+    suppressor.submit(question, 4);
+    suppressor.submit(me(1.1, 4.2, question.text), 4);
+    EXPECT_EQ(suppressor.suppressedCount(), 1) << "a language without blanks";
 }
 
 TEST(EchoSuppressorTests, HoldsTheUsersWordsForFourSeconds) {
@@ -117,7 +133,7 @@ TEST(EchoSuppressorTests, OnlyTheSameTimeProvesAnEcho) {
         EXPECT_EQ(suppressor.suppressedCount(), suppressed) << start;
     }
     // Of a long utterance only the words of that time count, where they have times.
-    for (const auto& [wordsAt, suppressed] : {std::pair(11.0, 1), {20.0, 0}, {0.0, 1}}) {
+    for (const auto& [wordsAt, suppressed] : {std::pair(11.0, 1), {7.4, 0}, {20.0, 0}, {0.0, 1}}) {
         EchoSuppressor suppressor;
         auto speech = others(5, 30, "now let me check the numbers of May");
         if (wordsAt > 0)

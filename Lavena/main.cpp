@@ -97,6 +97,7 @@ std::unique_ptr<AppDelegate> start(const AppServices& services) {
 int main(int count, char** arguments) {
     platform::ignoreBrokenPipes();
     platform::keepMemoryOutOfCrashFiles(); // the sound of a whole call is there
+    platform::keepHeapsSmall();            // it runs all day, and every call would leave some more behind
     const platform::Cancellation toldToEnd = platform::interruption::flag();
     const auto snapshots = environment::get("LAVENA_SNAPSHOT_DIR");
     auto place = snapshots ? nullptr : takePlace();

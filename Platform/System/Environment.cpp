@@ -5,6 +5,7 @@
 #include <cstring>
 #include <deque>
 #include <fstream>
+#include <malloc.h>
 #include <mutex>
 #include <unistd.h>
 #include <vector>
@@ -76,3 +77,6 @@ void platform::ignoreBrokenPipes() { std::signal(SIGPIPE, SIG_IGN); }
 void platform::keepMemoryOutOfCrashFiles() {
     std::ofstream("/proc/self/coredump_filter") << "0x10"; // the programs' headers alone, see core(5)
 }
+
+// The C library's own first value, which it raises no more once it is set.
+void platform::keepHeapsSmall() { ::mallopt(M_TRIM_THRESHOLD, 128 << 10); }

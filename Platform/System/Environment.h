@@ -26,4 +26,8 @@ void ignoreBrokenPipes();
 /// it.
 void keepMemoryOutOfCrashFiles();
 
+/// Freed memory goes back to the system. Otherwise the heap of each thread may keep twice as much as the
+/// largest block that was ever freed.
+void keepHeapsSmall();
+
 } // namespace platform

@@ -41,8 +41,7 @@ AppModel::Jobs::Jobs(AppModel& appModel, AppServices appServices)
       settingsStore(std::make_shared<SettingsStore>(SettingsStore::defaultURL(services.databasePath))),
       isFirstRun(!platform::files::exists(settingsStore->url())),
       diarization(services.diarization ? services.diarization : makeDiarization(background.cancellation)),
-      unfinished(std::make_shared<UnfinishedTranscripts>(services.databasePath.parent_path())),
-      keeper(std::make_shared<TranscriptKeeper>(store, unfinished)) {}
+      keeper(std::make_shared<TranscriptKeeper>(store)) {}
 
 void AppModel::Jobs::start() {
     state.settings = settingsStore->load();
@@ -52,17 +51,14 @@ void AppModel::Jobs::start() {
     transcriber->update(transcriberSettings());
 
     reloadMeetings();
-    const bool isReadOnly = store->isReadOnly();
-    if (isReadOnly)
+    if (store->isReadOnly())
         model.showError(L::onlyReading(services.databasePath, state.settings.transcriptFolderURL().string()));
-    const auto latest = recover();
+    recover();
     loginItem.configureOnFirstLaunch();
     model.refreshReadiness();
     if (!model.needsSetup() && !state.meetings.empty())
         model.setSelection(SidebarItem{state.meetings.front().id});
-    if (state.settings.saveTranscriptFiles)
-        for (const std::int64_t id : latest) updateTranscript(id, isReadOnly);
-    finishTranscripts(isReadOnly);
+    finishTranscripts(store->isReadOnly());
     emptyJournal();
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
@@ -71,15 +67,12 @@ void AppModel::Jobs::start() {
     checkForUpdatesWhenDue();
 }
 
-/// A crash leaves a meeting without its end, which is then its last utterance, or a transcript file that
-/// isn't up to date. Gives the meetings whose files may be so.
-std::vector<std::int64_t> AppModel::Jobs::recover() {
-    std::vector<std::int64_t> latest;
-    if (!services.isOnlyCopy) return latest;
+/// A crash leaves a meeting without its end, which is then its last utterance.
+void AppModel::Jobs::recover() {
+    if (!services.isOnlyCopy) return;
     bool hasClosed = false;
     constexpr int recent = 5;
     for (const Meeting& meeting : state.meetings | std::views::take(recent)) {
-        latest.push_back(meeting.id);
         if (meeting.endedAt) continue;
         try {
             double seconds = 0;
@@ -92,7 +85,6 @@ std::vector<std::int64_t> AppModel::Jobs::recover() {
         }
     }
     if (hasClosed) reloadMeetings();
-    return latest;
 }
 
 AppModel::Jobs::~Jobs() {

@@ -60,7 +60,7 @@ struct AppModel::Jobs {
     Changes untold;
     std::optional<std::string> lastError;
     void start();
-    std::vector<std::int64_t> recover();
+    void recover();
     void changed(Changes changes);
     void tell(const std::function<void(AppObserver&)>& call);
     void takeBack(const std::string& error);
@@ -135,13 +135,11 @@ struct AppModel::Jobs {
     void identifySpeakers(const LiveMeeting& meeting);
 
     // Transcripts.cpp
-    const std::shared_ptr<UnfinishedTranscripts> unfinished;
     const std::shared_ptr<TranscriptKeeper> keeper;
-    SerialQueue fileWork;                        ///< of the keeper
-    std::map<std::int64_t, int> scheduledWrites; ///< numbers of the writes to come, by meeting
-    int lastScheduledWrite = 0;
-    std::set<std::int64_t> writing; ///< meetings whose files are being written
-    std::string writingError;       ///< the last that was shown
+    SerialQueue fileWork;                   ///< of the keeper
+    std::set<std::int64_t> scheduledWrites; ///< meetings whose files are written in some seconds
+    std::set<std::int64_t> writing;         ///< and those that are being written
+    std::string writingError;               ///< the last that was shown
     using FileReceiver = std::function<void(const std::optional<platform::Path>&)>;
     using KeeperResult = std::shared_future<TranscriptKeeper::Result>;
     platform::Path exportFolder = platform::folders::documents(); ///< where the user saved a copy last

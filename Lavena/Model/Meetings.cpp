@@ -117,31 +117,21 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
     const std::string trimmed(platform::text::trimmed(title, platform::text::Space::blanksAndBreaks));
     if (trimmed.empty()) return;
     Jobs& jobs = *jobs_;
-    const auto folder = state().settings.transcriptFolderURL();
-    // There may be a file under the old title; who writes one meanwhile gives that the new name first. The
-    // keeper itself knows of a file that still grows.
-    const auto note = [unfinished = jobs.unfinished, folder](const std::optional<Meeting>& before) {
-        if (before && before->endedAt) unfinished->add(before->id, {folder, before->title});
-    };
     jobs.background.run(
         jobs.dataWork,
-        [store = jobs.store, id, trimmed, note] {
+        [store = jobs.store, id, trimmed] {
             const auto before = store->meeting(id);
-            note(before);
             store->renameMeeting(id, trimmed);
             return before;
         },
-        [&jobs, id, folder, note](const std::shared_future<std::optional<Meeting>>& before) {
+        [&jobs, id](const std::shared_future<std::optional<Meeting>>& before) {
             jobs.reload(id);
             // The folder may take longer than the database.
+            const auto folder = jobs.state.settings.transcriptFolderURL();
             jobs.background.run(
                 jobs.fileWork,
-                [keeper = jobs.keeper, unfinished = jobs.unfinished, id, folder, note, before,
-                 isSaved = jobs.state.settings.saveTranscriptFiles] {
-                    note(before.get()); // a write that began under the old title has taken it for settled
-                    const auto result = keeper->update(id, folder);
-                    if (!isSaved) unfinished->remove(id); // nobody would come back to it
-                    return result;
+                [keeper = jobs.keeper, folder, before] {
+                    return before.get() ? keeper->rename(*before.get(), folder) : TranscriptKeeper::Result();
                 },
                 [&jobs, id, folder](const Jobs::KeeperResult& result) { jobs.written(id, folder, result); });
         });
@@ -180,12 +170,9 @@ void AppModel::Jobs::emptyJournal() {
 void AppModel::Jobs::deleted(std::int64_t id) {
     const auto position = std::ranges::find(state.meetings, id, &Meeting::id) - state.meetings.begin();
     const bool wasListed = position < std::ssize(state.meetings);
-    if (wasListed) // behind a write of its file that may still run
-        fileWork.add(
-            [keeper = keeper, meeting = state.meetings[std::size_t(position)]] { keeper->forget(meeting); });
+    fileWork.add([keeper = keeper, id] { keeper->forget(id); }); // behind a write that may still run
     if (const auto answer = answers.extract(id)) answer.mapped().cancel();
     state.chats.erase(id);
-    scheduledWrites.erase(id);
     state.segmentCounts.erase(id);
     reloadMeetings();
     changed(Change::chat);

@@ -51,9 +51,9 @@ void AppModel::Jobs::findStart(Path folder, const std::function<void(const Path&
 
 /// For a task. Whoever is killed after a meeting's end still knows that its file isn't written.
 std::function<void(std::int64_t id, platform::Date end)> AppModel::Jobs::meetingEnder() const {
-    return [store = store, unfinished = unfinished,
+    return [store = store, keeper = keeper,
             isSaved = state.settings.saveTranscriptFiles](std::int64_t id, platform::Date end) {
-        isSaved ? unfinished->add(id, {}) : unfinished->remove(id);
+        if (isSaved) keeper->expect(id);
         store->endMeeting(id, end);
     };
 }
@@ -104,14 +104,10 @@ std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder,
 
 /// Ten seconds after the first of many requests; later where the disk is slower than that.
 void AppModel::Jobs::scheduleTranscript(std::int64_t id) {
-    if (!state.settings.saveTranscriptFiles || scheduledWrites.contains(id)) return;
-    const int number = scheduledWrites[id] = ++lastScheduledWrite;
-    background.mailbox->after(10, [this, id, number] {
-        const auto scheduled = scheduledWrites.find(id);
-        if (scheduled == scheduledWrites.end() || scheduled->second != number) return;
-        if (!writing.contains(id)) return writeTranscript(id, false);
-        scheduledWrites.erase(scheduled);
-        scheduleTranscript(id);
+    if (!state.settings.saveTranscriptFiles || !scheduledWrites.insert(id).second) return;
+    background.mailbox->after(10, [this, id] {
+        if (scheduledWrites.erase(id) == 0) return; // written meanwhile
+        writing.contains(id) ? scheduleTranscript(id) : writeTranscript(id, false);
     });
 }
 

@@ -46,14 +46,13 @@ std::string portable(std::string name) {
 /// What the drivers of different disks answer to a name that such a disk can't hold.
 bool isRefusal(int number) { return number == EINVAL || number == ENOENT || number == EPERM; }
 
-/// Does it under the name, or under its portable form where the disk refuses that.
+/// Does it under the file's name, or under the portable form where the disk refuses that.
 template<class Operation>
-platform::Path underName(const platform::Path& folder, const std::string& name, const Operation& operation) {
-    platform::Path file = folder / name;
+platform::Path underName(const platform::Path& file, const Operation& operation) {
     try {
         operation(file);
     } catch (const platform::FileError& error) {
-        const platform::Path other = folder / portable(name);
+        const platform::Path other = file.parent_path() / portable(file.filename());
         if (!isRefusal(error.number) || other == file) throw;
         operation(other);
         return other;
@@ -68,6 +67,7 @@ void moveByWayOf(const platform::Path& between, const platform::Path& from, cons
         platform::files::move(between, to);
     } catch (const platform::FileError&) {
         platform::files::move(between, from);
+        throw;
     }
 }
 
@@ -95,27 +95,26 @@ platform::Path file(const Meeting& meeting, const platform::Path& folder) {
     return folder / name;
 }
 
-platform::Path write(std::string_view text, const Meeting& meeting, const platform::Path& folder) {
-    platform::files::createFolder(folder);
-    platform::files::clearAbandoned(folder);
-    return underName(folder, fileName(meeting),
-                     [&](const platform::Path& file) { platform::files::write(file, text); });
+platform::Path write(std::string_view text, const platform::Path& file) {
+    platform::files::createFolder(file.parent_path());
+    platform::files::clearAbandoned(file.parent_path());
+    return underName(file, [&](const platform::Path& target) { platform::files::write(target, text); });
 }
 
-void rename(const Meeting& from, const Meeting& to, const platform::Path& folder) {
-    const platform::Path old = file(from, folder);
-    const std::string before = old.filename(), after = fileName(to);
-    if (before == after) return;
+platform::Path rename(const platform::Path& file, const Meeting& meeting) {
+    const platform::Path folder = file.parent_path();
+    const std::string before = file.filename(), after = fileName(meeting);
+    if (before == after || before == portable(after)) return file;
     const bool isSameFile = platform::text::lowercased(before) == platform::text::lowercased(after);
     try {
-        underName(folder, after, [&](const platform::Path& target) {
-            if (isSameFile)
-                moveByWayOf(folder / (".lavena-rename-" + platform::uuid() + ".md"), old, target);
-            else if (target != old)
-                platform::files::move(old, target);
+        return underName(folder / after, [&](const platform::Path& target) {
+            if (isSameFile && platform::files::exists(target))
+                moveByWayOf(folder / (".lavena-rename-" + platform::uuid() + ".md"), file, target);
+            else
+                platform::files::move(file, target);
         });
     } catch (const platform::FileError&) {
-        // The next `write` makes a file of the new name.
+        return file; // another one has the name already
     }
 }
 

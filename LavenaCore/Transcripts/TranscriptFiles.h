@@ -14,16 +14,16 @@ platform::Path defaultFolder(); ///< "Lavena" in the user's documents
 
 /// "2025-03-14 09-05-07 Title.md" by the meeting's clocks.
 std::string fileName(const Meeting& meeting);
-/// The meeting's file; where there is none, the place for one. Some disks refuse characters that a title may
-/// have: there the name has others. Never throws.
+/// Where the folder has the meeting's file by its name; where there is none, the place for one. Some disks
+/// refuse characters that a title may have: there the name has others. Never throws.
 platform::Path file(const Meeting& meeting, const platform::Path& folder);
 
-/// Replaces the meeting's file in one step and makes the folder; clears what writes that were killed left
-/// there. Returns the file; throws platform::FileError.
-platform::Path write(std::string_view text, const Meeting& meeting, const platform::Path& folder);
+/// Replaces the file in one step and makes its folder; clears what writes that were killed left there.
+/// Returns where it is then; throws platform::FileError.
+platform::Path write(std::string_view text, const platform::Path& file);
 
-/// Moves the meeting's file to the name of its new title. Overwrites nothing; a file that can't be moved
-/// keeps its name.
-void rename(const Meeting& from, const Meeting& to, const platform::Path& folder);
+/// Gives the meeting's file the name of its title, and returns where it is then. Overwrites nothing; a file
+/// that can't be moved keeps its name.
+platform::Path rename(const platform::Path& file, const Meeting& meeting);
 
 } // namespace lavena::TranscriptFiles

@@ -1,4 +1,4 @@
-#include "LavenaCore/Transcripts/UnfinishedTranscripts.h"
+#include "LavenaCore/Transcripts/TranscriptRecords.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 #include "Tests/Support/Apart.h"
@@ -41,11 +41,16 @@ protected:
         model->revealTranscriptFile(id);
         settle();
     }
+    /// As when the application is killed between the end of a call and its file.
+    void expectFile(std::int64_t id) const {
+        TranscriptRecords(folder / "data").expect(*TranscriptStore(services.databasePath).meeting(id));
+    }
+    platform::Path records() const { return folder / "data/transcript-files.json"; }
 };
 
 TEST_F(TranscriptFilesTests, ADiskThatCantBeWrittenIsRead) {
     const auto id = storeMeeting();
-    UnfinishedTranscripts(folder / "data").add(id, {}); // the error must not hide why nothing can be written
+    expectFile(id); // the error must not hide why nothing can be written
     test::apart(CLONE_NEWNS, [&] {
         test::makeReadOnly(folder.path());
         start();
@@ -64,8 +69,6 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
     reveal(id);
     const std::string whole = text();
     ASSERT_THAT(whole, HasSubstr("- [00:00:05] Speaker 2: Hi.\n"));
-    const std::string end =
-        whole.substr(whole.find("- End:"), whole.find("\n## Transcript") - whole.find("- End:"));
 
     const struct {
         const char* what;
@@ -74,13 +77,6 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
     } cases[] = {
         {"nothing", {}, false},
         {"another editor's line ends", {{"\n", "\r\n"}}, false},
-        {"the speakers weren't told apart yet",
-         {{"Speaker 1: Good morning.\n- [00:00:05] Speaker 2: Hi.", "Others: Good morning. Hi."}},
-         false},
-        {"a crash: the last utterance is missing, and the end",
-         {{end, ""}, {"- [00:00:07] Me: Let us begin.\n", ""}},
-         false},
-        {"a crash: an utterance came late", {{end, ""}, {"- [00:00:01] Me: Hello there.\n", ""}}, false},
         {"written on a Polish desktop",
          {{"- End:", "- Koniec:"},
           {"## Transcript", "## Transkrypcja"},
@@ -88,7 +84,6 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
           {"Speaker ", "Rozmówca "}},
          false},
         {"a word", {{"begin", "start"}}, true},
-        {"a word, after a crash", {{end, ""}, {"begin", "start"}}, true},
         {"a note", {{"- [00:00:07]", "Ask Anna!\n- [00:00:07]"}}, true},
         {"a note at the end", {{"first: \"Hi.\"\n", "first: \"Hi.\"\n\n## Notes\nAsk Anna!\n"}}, true},
         {"a line taken out", {{"- [00:00:07] Me: Let us begin.\n", ""}}, true},
@@ -103,7 +98,8 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
         for (const auto& [what, with] : each.changes) changed = replacing(changed, what, with);
         ASSERT_EQ(changed == whole, each.changes.empty());
         platform::files::write(file(), changed);
-        start(); // knows nothing of what was written before
+        platform::files::remove(records());
+        start(); // as on another computer
         reveal(id);
         EXPECT_EQ(text(), each.isKept ? changed : whole);
         EXPECT_EQ(opener->requests().back(), "show " + file().string());
@@ -145,8 +141,8 @@ TEST_F(TranscriptFilesTests, IsFoundAfterAJourney) {
     reveal(id);
     const auto made = file();
     model.reset();
-    platform::files::remove(folder / "data/transcript-zones"); // as an earlier version leaves it
-    start();
+    platform::files::remove(records());
+    start(); // finds it by its name
     pass(4);
     place.emplace("America/New_York");
     start();
@@ -164,7 +160,9 @@ TEST_F(TranscriptFilesTests, IsFoundAfterAJourney) {
     EXPECT_EQ(file(), replacing(made.native(), "Plan", "Budget"));
     model->deleteMeeting(id);
     settle();
-    EXPECT_EQ(platform::files::read(folder / "data/transcript-zones"), "") << "nothing tells of it";
+    model.reset();
+    platform::waitForAllTasks();
+    EXPECT_EQ(platform::files::read(records()), "[]") << "nothing tells of it";
 }
 
 TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
@@ -359,19 +357,43 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
             EXPECT_THAT(platform::files::read(files.front()), HasSubstr("- End: "));
             EXPECT_FALSE(state().banner);
         }
-        EXPECT_THAT(UnfinishedTranscripts(folder / "data").meetings(), IsEmpty());
+        EXPECT_THAT(TranscriptRecords(folder / "data").unfinishedMeetings(), IsEmpty());
         platform::files::remove(transcripts);
     }
 }
 
-/// As when the application is killed between the end of a call and its file.
 TEST_F(TranscriptFilesTests, WhatWasCutOffIsWrittenAtTheNextStart) {
     const auto id = storeMeeting();
     start();
     EXPECT_FALSE(platform::files::exists(folder / "transcripts")); // the user may have deleted it
-    UnfinishedTranscripts(folder / "data").add(id, {});
+    expectFile(id);
     start();
     EXPECT_THAT(text(), HasSubstr("Let us begin."));
+}
+
+/// The application is killed during a meeting, some seconds after its file was written.
+TEST_F(TranscriptFilesTests, IsFinishedAfterACrash) {
+    start();
+    record();
+    microphone->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    pass(10);
+    const std::string begun = text();
+    microphone->say();
+    waitFor([&] { return state().segments.size() == 2; });
+    platform::files::copy(folder / "data", folder / "crashed");
+    const auto startAgain = [&](const std::string& found) {
+        model.reset();
+        platform::waitForAllTasks();
+        platform::files::remove(folder / "data");
+        platform::files::copy(folder / "crashed", folder / "data");
+        platform::files::write(file(), found);
+        start();
+        return text();
+    };
+    EXPECT_THAT(startAgain(begun), testing::AllOf(HasSubstr("Utterance 2."), HasSubstr("- End: ")));
+    const std::string edited = replacing(begun, "Utterance 1.", "Utterance one.");
+    EXPECT_EQ(startAgain(edited), edited);
 }
 
 } // namespace

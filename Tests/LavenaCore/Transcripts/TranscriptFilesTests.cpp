@@ -48,9 +48,8 @@ TEST(TranscriptFilesTests, NamesFilesAfterStartAndTitle) {
 TEST(TranscriptFilesTests, WritesWhateverTheTitle) {
     const platform::TemporaryFolder folder;
     for (const std::string letter : {"a", "ж", "語", "👩‍👩‍👧"}) {
-        const auto file =
-            TranscriptFiles::write("text", titled(repeated(letter, 200)), folder / "new" / "folder");
-        EXPECT_EQ(platform::files::read(file), "text");
+        const auto file = TranscriptFiles::file(titled(repeated(letter, 200)), folder / "new" / "folder");
+        EXPECT_EQ(platform::files::read(TranscriptFiles::write("text", file)), "text");
     }
 }
 
@@ -60,7 +59,7 @@ TEST(TranscriptFilesTests, FindsAFileThatADiskOfAnotherSystemHolds) {
     const platform::Path held = folder / "2025-03-14 09-05-07 Co dalej-.md";
     platform::files::write(held, "text");
     EXPECT_EQ(TranscriptFiles::file(titled("Co dalej?"), folder.path()), held);
-    TranscriptFiles::rename(titled("Co dalej?"), titled("Plan"), folder.path());
+    TranscriptFiles::rename(held, titled("Plan"));
     EXPECT_THAT(names(folder.path()), ElementsAre("2025-03-14 09-05-07 Plan.md"));
 }
 
@@ -72,21 +71,23 @@ TEST(TranscriptFilesTests, ClearsOnlyWhatKilledWritesLeft) {
     for (const std::string& name : {old, other})
         std::filesystem::last_write_time(folder / name, std::filesystem::file_time_type::clock::now() -
                                                             std::chrono::hours(2));
-    platform::files::remove(TranscriptFiles::write("", titled("A"), folder.path()));
+    platform::files::remove(TranscriptFiles::write("", folder / "new"));
     EXPECT_THAT(names(folder.path()), testing::UnorderedElementsAre(recent, other));
 }
 
 TEST(TranscriptFilesTests, RenamesWithoutLoss) {
     const platform::TemporaryFolder folder;
-    const auto write = [&](const std::string& title) {
-        TranscriptFiles::write(title, titled(title), folder.path());
+    const auto file = [&](const std::string& title) {
+        return TranscriptFiles::file(titled(title), folder.path());
     };
+    const auto write = [&](const std::string& title) { TranscriptFiles::write(title, file(title)); };
     const auto rename = [&](const std::string& from, const std::string& to) {
-        TranscriptFiles::rename(titled(from), titled(to), folder.path());
+        const auto now = TranscriptFiles::rename(file(from), titled(to));
+        EXPECT_EQ(platform::files::read(now), from) << "tells where it is";
         return names(folder.path());
     };
     const std::string date = "2025-03-14 09-05-07 ";
-    EXPECT_THAT(rename("Plan", "New"), ElementsAre()) << "never written";
+    EXPECT_EQ(TranscriptFiles::rename(file("Plan"), titled("New")), file("Plan")) << "never written";
     write("Plan");
     EXPECT_THAT(rename("Plan", "plan"), ElementsAre(date + "plan.md"));
     write("Plan");

@@ -1,0 +1,120 @@
+#include "LavenaCore/Transcripts/TranscriptRecords.h"
+
+#include "Platform/Json/Json.h"
+#include "Platform/System/Files.h"
+#include "Platform/Text/Numbers.h"
+
+#include <algorithm>
+
+namespace lavena {
+
+namespace {
+
+using platform::Json;
+
+constexpr std::size_t mostRecords = 500; // the window lists no more meetings
+
+Json toJson(const TranscriptRecord& record) {
+    std::vector<std::string> versions = record.versions;
+    if (!record.isUnfinished && !versions.empty()) versions = {versions.back()}; // a long call has hundreds
+    return Json::object({
+        {"meetingId", record.meetingId},
+        {"startSeconds", record.startSeconds},
+        {"offsetSeconds", record.offsetSeconds},
+        {"isUnfinished", record.isUnfinished},
+        {"file", record.file.string()},
+        {"versions", versions},
+    });
+}
+
+TranscriptRecord recordFromJson(const Json& json) {
+    const platform::JsonRecord record(json);
+    return {
+        record.required<std::int64_t>("meetingId"), record.required<std::int64_t>("startSeconds"),
+        record.required<int>("offsetSeconds"),      record.required<bool>("isUnfinished"),
+        record.required<std::string>("file"),       record.required<std::vector<std::string>>("versions")};
+}
+
+std::vector<TranscriptRecord> read(const platform::Path& file) {
+    std::vector<TranscriptRecord> records;
+    try {
+        const Json json = Json::parse(platform::files::read(file));
+        if (json.array())
+            for (const Json& record : *json.array()) records.push_back(recordFromJson(record));
+    } catch (const platform::Error&) {
+        // The first start has none, and without them the files go by their names.
+    }
+    return records;
+}
+
+} // namespace
+
+TranscriptRecords::TranscriptRecords(const platform::Path& databaseFolder)
+    : file_(databaseFolder / "transcript-files.json"), records_(read(file_)) {}
+
+TranscriptRecord TranscriptRecords::find(const Meeting& meeting) const {
+    const std::lock_guard lock(mutex_);
+    return recordOf(meeting);
+}
+
+void TranscriptRecords::set(const TranscriptRecord& record) {
+    const std::lock_guard lock(mutex_);
+    store(record);
+}
+
+void TranscriptRecords::expect(const Meeting& meeting) {
+    const std::lock_guard lock(mutex_);
+    TranscriptRecord record = recordOf(meeting);
+    record.isUnfinished = true;
+    store(record);
+}
+
+void TranscriptRecords::remove(std::int64_t meetingId) {
+    const std::lock_guard lock(mutex_);
+    if (std::erase_if(records_, [&](const auto& record) { return record.meetingId == meetingId; }) > 0)
+        write();
+}
+
+std::vector<std::int64_t> TranscriptRecords::unfinishedMeetings() const {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::int64_t> ids;
+    for (const TranscriptRecord& record : records_)
+        if (record.isUnfinished) ids.push_back(record.meetingId);
+    return ids;
+}
+
+// Under the lock
+
+TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
+    TranscriptRecord record{meeting.id,
+                            platform::numbers::truncated(meeting.startedAt.secondsSince1970).value_or(0),
+                            platform::calendar::local(meeting.startedAt).offsetSeconds};
+    const auto stored = std::ranges::find(records_, meeting.id, &TranscriptRecord::meetingId);
+    if (stored != records_.end() && stored->startSeconds == record.startSeconds) return *stored;
+    // Clocks that were put back show the same time again, and each meeting has a file of its own.
+    const auto showsSameTime = [&](const TranscriptRecord& other) {
+        return other.startSeconds + other.offsetSeconds == record.startSeconds + record.offsetSeconds;
+    };
+    while (std::ranges::any_of(records_, showsSameTime)) ++record.offsetSeconds;
+    return record;
+}
+
+void TranscriptRecords::store(const TranscriptRecord& record) {
+    if (std::ranges::find(records_, record) != records_.end()) return;
+    std::erase_if(records_, [&](const auto& stored) { return stored.meetingId == record.meetingId; });
+    records_.push_back(record);
+    if (records_.size() > mostRecords) records_.erase(records_.begin());
+    write();
+}
+
+void TranscriptRecords::write() const {
+    Json::Array array;
+    for (const TranscriptRecord& record : records_) array.push_back(toJson(record));
+    try {
+        platform::files::write(file_, Json(std::move(array)).write({.pretty = true}));
+    } catch (const platform::FileError&) {
+        // The object knows them, and tries again with the next change.
+    }
+}
+
+} // namespace lavena

@@ -1,0 +1,64 @@
+#include "LavenaCore/Transcripts/TranscriptRecords.h"
+
+#include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
+
+#include <gmock/gmock.h>
+
+using namespace lavena;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int hour = 3600;
+
+class TranscriptRecordsTests : public testing::Test {
+protected:
+    TranscriptRecord stored(const Meeting& meeting) const {
+        return TranscriptRecords(folder.path()).find(meeting);
+    }
+
+    const platform::TemporaryFolder folder;
+    const platform::Path file = folder / "transcript-files.json";
+    const Meeting meeting{1, "Plan", {1741939507.9}}, ofAnotherDatabase{1, "Plan", {1741939508}};
+};
+
+TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
+    const test::ScopedTimeZone warsaw("Europe/Warsaw");
+    TranscriptRecords records(folder.path());
+    records.expect(meeting);
+    TranscriptRecord record = records.find(meeting);
+    EXPECT_THAT(TranscriptRecords(folder.path()).unfinishedMeetings(), ElementsAre(1));
+    record.versions = {"12ab", "34cd"};
+    records.set(record);
+    EXPECT_EQ(stored(meeting), record);
+    record.isUnfinished = false;
+    record.file = "/home/me/My  notes/2025-03-14 09-05-07 Plan.md";
+    records.set(record);
+    record.versions = {"34cd"}; // what is finished needs no more
+
+    const test::ScopedTimeZone tokyo("Asia/Tokyo");
+    EXPECT_EQ(stored(meeting), record);
+    EXPECT_EQ(stored(meeting).offsetSeconds, hour);
+    EXPECT_EQ(stored(ofAnotherDatabase).offsetSeconds, 9 * hour);
+    records.remove(meeting.id);
+    EXPECT_EQ(platform::files::read(file), "[]") << "nothing tells of a deleted meeting";
+}
+
+TEST_F(TranscriptRecordsTests, AreKnownWhereNothingCanBeWritten) {
+    platform::files::createFolder(file);
+    TranscriptRecords records(folder.path());
+    records.expect(meeting);
+    EXPECT_THAT(records.unfinishedMeetings(), ElementsAre(1));
+}
+
+TEST_F(TranscriptRecordsTests, KeepTheTwiceTwoOClockOfAutumnApart) {
+    const test::ScopedTimeZone warsaw("Europe/Warsaw");
+    const Meeting first{1, "Night", {1761438600}}, second{2, "Night", {1761438600 + hour}};
+    TranscriptRecords records(folder.path());
+    records.expect(first);
+    EXPECT_EQ(records.find(first).offsetSeconds, 2 * hour);
+    EXPECT_EQ(records.find(second).offsetSeconds, hour + 1) << "a second later in its file's name";
+}
+
+} // namespace

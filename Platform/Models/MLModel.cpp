@@ -96,6 +96,8 @@ std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> in
     return body_->predictAll(inputs);
 }
 
+void MLModel::releaseIdle() const { body_->releaseIdle(); }
+
 MLState MLModel::makeState() const {
     std::map<std::string, MLMultiArray> arrays;
     for (const auto& [name, described] : modelDescription().stateDescriptionsByName) {

@@ -66,12 +66,16 @@ std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shape
     for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
     auto made = std::make_shared<PreparedPlan>(shapes, Plan::make(function_, types, constants_));
     if (auto other = known(shapes)) return other;
+    releaseIdle(); // the memory of shapes that may not come back isn't kept beside that of the new one
     const std::lock_guard lock(mutex_);
-    // The memory of shapes that may not come back isn't kept beside that of the new one.
-    for (const auto& other : plans_) other->releaseIdle();
     plans_.push_front(std::move(made));
     if (plans_.size() > mostPlans) plans_.pop_back();
     return plans_.front();
+}
+
+void PlansByShape::releaseIdle() {
+    const std::lock_guard lock(mutex_);
+    for (const auto& plan : plans_) plan->releaseIdle();
 }
 
 void PlansByShape::lookAhead(const std::vector<Shape>& shapes) {

@@ -22,6 +22,8 @@ public:
 
     /// Made now if there is none yet; throws `MLModelError` if it can't be. `shapes` are those of the inputs.
     std::shared_ptr<PreparedPlan> get(const std::vector<Shape>& shapes);
+    /// Gives back all memory that no prediction is using.
+    void releaseIdle();
 
 private:
     std::shared_ptr<PreparedPlan> known(const std::vector<Shape>& shapes);

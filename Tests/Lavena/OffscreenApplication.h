@@ -12,9 +12,6 @@ inline QApplication& offscreenApplication() {
         static int count = 3;
         static char name[] = "tests", option[] = "-platform", platform[] = "offscreen";
         static char* arguments[] = {name, option, platform, nullptr};
-        for (const char* setting :
-             {"QT_SCALE_FACTOR", "QT_SCREEN_SCALE_FACTORS", "QT_FONT_DPI", "QT_QPA_PLATFORMTHEME"})
-            qunsetenv(setting);
         auto* result = new QApplication(count, arguments);
         QFont font = QApplication::font();
         font.setPointSizeF(10.5);

@@ -29,7 +29,6 @@ public:
     }
     platform::ChildOptions options(const std::vector<std::string>& arguments) const {
         auto variables = platform::environment::all();
-        variables.erase("LAVENA_DB");
         variables["HOME"] = home.path();
         variables["XDG_DATA_HOME"] = home / "data";
         variables["TMPDIR"] = home / "tmp";

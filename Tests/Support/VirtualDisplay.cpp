@@ -14,8 +14,6 @@ struct VirtualDisplay::State {
         startServer({"Xvfb", "-displayfd", "1", "-screen", "0", "1600x1000x24"}, folder.path(), "",
                     platform::ChildOptions::Pipe::pipe);
     ScopedEnvironment number{"DISPLAY", ":" + firstLine()};
-    // On a Wayland desktop, programs would show themselves to the user.
-    ScopedEnvironment session{"XDG_SESSION_TYPE", "x11"}, wayland{"WAYLAND_DISPLAY", std::nullopt};
 
     /// It finds a free number and tells it when it is ready.
     std::string firstLine() const {

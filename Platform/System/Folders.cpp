@@ -4,6 +4,7 @@
 #include "Platform/System/Files.h"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace platform::folders {
@@ -62,10 +63,15 @@ Path temporary() {
 }
 
 Path runtime() {
-    // After "su" it is still another user's.
-    const auto value = environment::get("XDG_RUNTIME_DIR");
-    const bool isOurs = value && value->starts_with('/') && access(value->c_str(), W_OK) == 0;
-    return isOurs ? Path(*value) : caches();
+    // The variable is missing under cron and "sudo -u", and another user's after "su", where root may write.
+    const Path told = environment::get("XDG_RUNTIME_DIR").value_or(""),
+               usual = "/run/user/" + std::to_string(getuid());
+    for (const Path& folder : {told, usual}) {
+        struct stat status;
+        if (folder.is_absolute() && stat(folder.c_str(), &status) == 0 && status.st_uid == getuid())
+            return folder;
+    }
+    return caches();
 }
 
 Path executable(const std::string& process) {

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace platform;
 using test::ScopedEnvironment;
@@ -47,8 +48,14 @@ TEST(Folders, FollowTheDesktopsRules) {
     EXPECT_EQ(folders::applicationSupport(), home / ".local/share");
     EXPECT_EQ(folders::caches(), "/elsewhere");
     EXPECT_EQ(folders::runtime(), home);
-    environment::set("XDG_RUNTIME_DIR", "/run/user/missing");
-    EXPECT_EQ(folders::runtime(), "/elsewhere");
+    // After "su" it is another user's, though this one may write there.
+    Path others = "/tmp";
+    if (getuid() == 0) {
+        files::createFolder(others = home / "others");
+        ASSERT_EQ(chown(others.c_str(), 1, 1), 0);
+    }
+    environment::set("XDG_RUNTIME_DIR", others.string());
+    EXPECT_NE(folders::runtime(), others);
     EXPECT_EQ(files::expandingTilde("~/a"), (home / "a").string());
     EXPECT_EQ(files::expandingTilde("~user/a"), "~user/a");
 

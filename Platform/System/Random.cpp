@@ -3,6 +3,7 @@
 #include <array>
 #include <cerrno>
 #include <cstdlib>
+#include <fmt/ranges.h>
 #include <sys/random.h>
 
 namespace platform {
@@ -31,12 +32,8 @@ std::string uuid() {
     fillRandom(bytes.data(), bytes.size());
     bytes[6] = (bytes[6] & 0x0f) | 0x40; // version 4: random
     bytes[8] = (bytes[8] & 0x3f) | 0x80;
-    std::string text;
-    for (std::size_t i = 0; i < bytes.size(); ++i) {
-        if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
-        text += "0123456789ABCDEF"[bytes[i] >> 4];
-        text += "0123456789ABCDEF"[bytes[i] & 15];
-    }
+    std::string text = fmt::format("{:02X}", fmt::join(bytes, ""));
+    for (const std::size_t group : {8, 13, 18, 23}) text.insert(group, 1, '-');
     return text;
 }
 

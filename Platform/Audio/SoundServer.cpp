@@ -134,7 +134,7 @@ std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {
             return value ? value : "";
         };
         const auto executable = property(PA_PROP_APPLICATION_PROCESS_BINARY);
-        // As for executableOfProcess(): a program may connect after its update.
+        // As for folders::executable(): a program may connect after its update.
         Program program{
             {}, executable.substr(0, executable.find(" (deleted)")), property(PA_PROP_APPLICATION_ID)};
         const auto number = property(PA_PROP_APPLICATION_PROCESS_ID);

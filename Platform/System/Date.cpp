@@ -89,7 +89,6 @@ Date Date::now() { return {secondsOn(CLOCK_REALTIME)}; }
 
 namespace calendar {
 
-CalendarTime utc(Date date) { return fields(clamped(date.secondsSince1970), 0); }
 CalendarTime local(Date date) {
     double seconds = clamped(date.secondsSince1970);
     return fields(seconds, localOffset(seconds));

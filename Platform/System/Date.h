@@ -31,7 +31,6 @@ struct CalendarTime {
 namespace calendar {
 
 CalendarTime local(Date date);
-CalendarTime utc(Date date);
 /// Reads the fields but `weekday` and `offsetSeconds`; fields out of range carry over, as in "day 32".
 Date fromLocal(const CalendarTime& time);
 Date fromUtc(const CalendarTime& time);

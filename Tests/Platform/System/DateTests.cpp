@@ -80,7 +80,8 @@ TEST(Calendar, KeepsToTheYearsItKnows) {
     for (double seconds : {1e300, std::numeric_limits<double>::infinity(), 253402300799.0})
         EXPECT_EQ(calendar::format({seconds}, "yyyy-MM-dd HH:mm:ss"), "9999-12-31 23:59:59");
     EXPECT_EQ(calendar::iso8601Utc({-1e300}), "0001-01-01T00:00:00Z");
-    EXPECT_EQ(calendar::utc({std::nan("")}).year, 1970);
-    EXPECT_EQ(calendar::utc(calendar::fromUtc({std::numeric_limits<int>::max(), 5})).year, 9999);
-    EXPECT_EQ(calendar::utc(calendar::fromUtc({std::numeric_limits<int>::min(), 5})).year, 1);
+    EXPECT_EQ(calendar::iso8601Utc({std::nan("")}), "1970-01-01T00:00:00Z");
+    using Years = std::numeric_limits<int>;
+    EXPECT_EQ(calendar::iso8601Utc(calendar::fromUtc({Years::max(), 5})), "9999-12-31T23:59:59Z");
+    EXPECT_EQ(calendar::iso8601Utc(calendar::fromUtc({Years::min(), 5})), "0001-01-01T00:00:00Z");
 }

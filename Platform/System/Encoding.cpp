@@ -4,19 +4,20 @@
 
 #include <limits>
 #include <openssl/evp.h>
+#include <utility>
 #include <zlib.h>
 
 namespace platform {
 
 std::optional<std::string> fromBase64(std::string_view text) {
-    // OpenSSL also takes space around the text and "=" anywhere.
-    constexpr std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    // OpenSSL also takes "=" anywhere, and leaves out space around the text: then it finds less.
     const std::size_t padding = text.ends_with("==") ? 2 : text.ends_with("=") ? 1 : 0;
-    if (text.size() % 4 != 0 || text.substr(0, text.size() - padding).find_first_not_of(digits) != text.npos)
-        return std::nullopt;
+    if (text.size() % 4 != 0 || text.find('=') < text.size() - padding) return std::nullopt;
     std::string bytes(text.size() / 4 * 3, '\0');
-    EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()),
-                    reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+    const int found =
+        EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()),
+                        reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+    if (std::cmp_not_equal(found, bytes.size())) return std::nullopt;
     bytes.resize(bytes.size() - padding);
     return bytes;
 }

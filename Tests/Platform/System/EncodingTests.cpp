@@ -36,7 +36,7 @@ TEST(Base64, IsReadStrictly) {
         {"", ""},        {"f", "Zg=="},        {"fo", "Zm8="},
         {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}, {"\xff\xfe\xfb\xef", "//777w=="}};
     for (auto& [bytes, text] : cases) EXPECT_EQ(fromBase64(text), bytes);
-    for (const char* text : {"Zg", "Zg=", "====", "Z===", "Zm9v\n", "Zm_v", "Zg==Zg==", "Z=g="})
+    for (const char* text : {"Zg", "Zg=", "====", "Z===", "Zm9v\n", "Zm9v  \r\n", "Zm_v", "Zg==Zg==", "Z=g="})
         EXPECT_FALSE(fromBase64(text)) << text;
 }
 

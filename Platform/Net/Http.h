@@ -69,6 +69,8 @@ struct HttpResponse {
     std::optional<std::uint64_t> contentLength; ///< as announced
     std::string body;                           ///< from `send` only
 
+    /// Whether the server is busy, or a gateway can't reach it at the moment: the same request may do later.
+    bool failsForNow() const { return status == 429 || (status >= 502 && status <= 504); }
     /// The header "Content-Range"; nothing when it is missing or names no part.
     std::optional<ContentRange> contentRange() const;
 };

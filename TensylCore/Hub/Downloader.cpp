@@ -65,7 +65,7 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
             if (failure.kind == DownloadFailure::Case::content)
                 throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                        "Hash mismatch for " + destination.filename().string());
-            if (!isPassing(failure.answer.status) || retries-- <= 0) {
+            if (!failure.answer.failsForNow() || retries-- <= 0) {
                 HubClientError unexpected(HubClientError::Case::unexpectedError);
                 unexpected.network = platform::HttpError::Case::badAnswer;
                 throw unexpected;

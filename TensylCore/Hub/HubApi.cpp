@@ -52,7 +52,7 @@ HttpResponse send(const HttpRequest& request) {
     constexpr double longestWait = 4;
     for (double wait = 1;; wait *= 2) {
         HttpResponse response = platform::HttpClient::shared().send(request);
-        if (!isPassing(response.status) || wait > longestWait) return response;
+        if (!response.failsForNow() || wait > longestWait) return response;
         platform::sleepSeconds(wait);
     }
 }

@@ -66,8 +66,6 @@ HubClientError::HubClientError(const platform::HttpError& error)
     network = error.kind;
 }
 
-bool isPassing(int status) { return status == 429 || (status >= 502 && status <= 504); }
-
 EnvironmentError::EnvironmentError(Case kind, std::string message)
     : Error(beginning(kind) + message), kind(kind), message(std::move(message)) {}
 

@@ -38,9 +38,6 @@ public:
     std::optional<platform::HttpError::Case> network; ///< the failed request behind it
 };
 
-/// Whether the hub is busy, or a gateway can't reach it at the moment: the same request may do later.
-bool isPassing(int status);
-
 /// The local mirror of the hub can't be used as it is.
 class EnvironmentError : public platform::Error {
 public:

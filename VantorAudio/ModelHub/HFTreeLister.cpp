@@ -143,7 +143,7 @@ platform::HttpResponse answerTo(const char* method, const std::string& url) {
         std::optional<double> delay;
         try {
             auto response = platform::HttpClient::shared().send(request);
-            if (isBusy(response))
+            if (response.failsForNow())
                 delay = RetryPolicy::delayAfter(DownloadError::rateLimited(response.status, "listing files"),
                                                 HFClient::retryAfter(response).value_or(0), path, attempt,
                                                 maxAttempts, 1, logger);
@@ -191,7 +191,7 @@ std::optional<std::string> commitOf(const std::string& repoRemotePath, const std
 
 std::string tagOf(const std::string& url) {
     const auto answer = answerTo("HEAD", url);
-    if (isBusy(answer)) throw DownloadError::rateLimited(answer.status, "listing files");
+    if (answer.failsForNow()) throw DownloadError::rateLimited(answer.status, "listing files");
     if (answer.status != 200) return "";
     const auto tag = answer.headers.get("ETag");
     return tag ? *tag : answer.headers.get("Last-Modified").value_or("");

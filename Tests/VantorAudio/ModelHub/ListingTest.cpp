@@ -110,8 +110,8 @@ TEST_F(Listing, AMirrorNeedsNoCommits) {
     EXPECT_THROW(commit({.status = 500, .body = "{}"}), DownloadError);
 }
 
-TEST_F(Listing, ABusyHubIsAskedAgain) {
-    server.hub.inTurn(api, {{.status = 429, .headers = {{"Retry-After", "0"}}}, {.body = fileEntry("a")}});
+TEST_F(Listing, AHubThatIsAwayForAMomentIsAskedAgain) {
+    server.hub.inTurn(api, {{.status = 502, .body = "<html>Bad Gateway"}, {.body = fileEntry("a")}});
     EXPECT_EQ(HFTreeLister::listTree("owner/repo", "main", "", everything).size(), 1u);
 }
 

@@ -135,18 +135,7 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
             if (globs.empty() || matchesAny(name, globs))
                 throw offline("Metadata not available for " + Path(name).filename().string());
 
-    // A file that was deleted has left its record.
-    const Path records = mirror::metadataFolder(repository);
-    if (!globs.empty() && files::isFolder(records))
-        files::walk(records, [&](const Path& record, const files::Info& info) {
-            const std::string name =
-                (record.parent_path() / record.stem()).lexically_relative(records).string();
-            if (info.isFile && record.extension() == ".metadata" && matchesAny(name, globs) &&
-                !files::exists(repository / name))
-                throw offline("File not available locally: " + name);
-            return files::Walk::into;
-        });
-
+    std::set<std::string> commits;
     for (const std::string& name : names) {
         const std::string shortName = Path(name).filename().string();
         const auto record = mirror::readDownloadMetadata(mirror::recordFile(repository, name));
@@ -154,6 +143,18 @@ void verifyMirror(const Path& repository, const std::vector<std::string>& globs)
         if (mirror::isSha256(record->etag) && mirror::computeFileHash(repository / name) != record->etag)
             throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                    "Hash mismatch for " + shortName);
+        commits.insert(record->commitHash);
+    }
+
+    // A deleted file has left its record. That of one that the hub has dropped since names an older commit.
+    for (const Path record : visibleFiles(mirror::metadataFolder(repository))) {
+        const std::string name = Path(record).replace_extension().string();
+        if (record.extension() != ".metadata" || files::exists(repository / name) ||
+            !(globs.empty() || matchesAny(name, globs)))
+            continue;
+        const auto deleted = mirror::readDownloadMetadata(mirror::recordFile(repository, name));
+        if (deleted && commits.contains(deleted->commitHash))
+            throw offline("File not available locally: " + name);
     }
 }
 

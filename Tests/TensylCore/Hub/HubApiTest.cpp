@@ -321,6 +321,18 @@ TEST_F(HubApiTest, OfflineTheMirrorMustProveItself) {
     EXPECT_EQ(mirror::readDownloadMetadata(record)->commitHash, "c");
 }
 
+TEST_F(HubApiTest, OfflineADeletedFileIsMissedUnlessTheHubHasDroppedIt) {
+    server.add("owner/name", {{"a", "1"}, {"sub/b.bin", "2"}, {"dropped", "3"}}, commit);
+    client().snapshot(repo);
+    server.add("owner/name", {{"a", "1"}, {"sub/b.bin", "2"}}, otherCommit);
+    client().snapshot(repo);
+    files::remove(inMirror("dropped"));
+    EXPECT_EQ(offlineFailure(), "");
+    files::remove(inMirror("sub/b.bin"));
+    EXPECT_EQ(offlineFailure(), "Offline mode error: File not available locally: sub/b.bin");
+    EXPECT_EQ(offlineFailure({"a"}), "");
+}
+
 TEST(NetworkState, OnlyExactlyOneSwitchesTheMonitorOff) {
     EXPECT_FALSE(shouldUseOfflineMode(true));
     const std::pair<std::optional<const char*>, bool> cases[] = {

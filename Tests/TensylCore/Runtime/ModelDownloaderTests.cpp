@@ -101,17 +101,17 @@ TEST_F(ModelDownloaderTest, ValidatesAMirrorThatLooksComplete) {
 
 TEST_F(ModelDownloaderTest, FetchesDamagedFilesThatLookUntouchedAndDeletedOnes) {
     resolve("A", true);
-    const Path file = modelInMirror / "model.mil";
-    for (const bool wholeRepository : {false, true}) {
-        const auto time = std::filesystem::last_write_time(file);
-        files::write(file, "TEXT");
-        std::filesystem::last_write_time(file, time);
-        wholeRepository ? resolveRepo({"encoder/*"}, true) : resolve("A", true);
-        EXPECT_EQ(files::read(file), "text");
-        files::remove(modelInMirror / "weight.bin");
-        wholeRepository ? resolveRepo({"encoder/*"}, true) : resolve("A", true);
-        EXPECT_TRUE(files::exists(modelInMirror / "weight.bin"));
-    }
+    const Path damaged = modelInMirror / "model.mil", deleted = modelInMirror / "weight.bin";
+    for (const bool wholeRepository : {false, true})
+        for (const auto& [isDamaged, isDeleted] : {std::pair(true, false), {false, true}, {true, true}}) {
+            const auto time = std::filesystem::last_write_time(damaged);
+            if (isDamaged) files::write(damaged, "TEXT");
+            std::filesystem::last_write_time(damaged, time);
+            if (isDeleted) files::remove(deleted);
+            wholeRepository ? resolveRepo({"encoder/*"}, true) : resolve("A", true);
+            EXPECT_EQ(files::read(damaged), "text");
+            EXPECT_TRUE(files::exists(deleted));
+        }
 }
 
 TEST_F(ModelDownloaderTest, OfflineTheHubIsStillAsked) {

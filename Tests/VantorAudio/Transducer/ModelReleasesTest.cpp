@@ -174,11 +174,13 @@ TEST_F(ModelReleasesTest, WhatWorkedStaysWhateverTheHubDoes) {
     EXPECT_EQ(saidOffline(), sentence);
 
     // One that doesn't load leaves the work to the one before.
-    Files broken = last;
-    broken.at(damaged) = "broken";
-    publish(broken);
-    AsrModels::download(v2, folder, true);
-    EXPECT_EQ(saidOffline(), sentence);
+    for (const std::string& file : {damaged, std::string("parakeet_vocab.json")}) {
+        Files broken = last;
+        broken.at(file) = "broken";
+        publish(broken);
+        EXPECT_EQ(files::read(AsrModels::download(v2, folder, true) / file), last.at(file));
+        EXPECT_EQ(saidOffline(), sentence);
+    }
     const std::size_t asked = server.hub.requests().size();
     EXPECT_EQ(saidBy(AsrModels::load(v2, folder)), sentence);
     EXPECT_EQ(server.hub.requests().size(), asked) << "that is known by now";

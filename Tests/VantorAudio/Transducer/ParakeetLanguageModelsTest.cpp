@@ -30,10 +30,11 @@ constexpr auto failure = test::failure<AsrModelsError>;
 
 class ParakeetLanguageModelsTest : public HubTest {
 protected:
+    static constexpr auto repository = "VantorInference/parakeet-0.6b-ja-coreml";
     const platform::Path folder = root / "parakeet-ja";
+    std::map<std::string, std::string> contents{{"vocab.json", R"({"0": "a", "x": "b", "+2": "c"})"}};
 
     ParakeetLanguageModelsTest() {
-        std::map<std::string, std::string> contents{{"vocab.json", R"({"0": "a", "x": "b", "+2": "c"})"}};
         for (const char* name : {"Preprocessor", "Encoder", "EncoderFp32", "Decoderv2", "Jointerv2"}) {
             const std::string model = std::string(name) + ".mlmodelc/";
             contents[model + "coremldata.bin"] = "x";
@@ -41,7 +42,7 @@ protected:
                 "program(1.3)\n[buildInfo = dict<string, string>({})]\n{\nfunc main<ios17>(tensor<fp32, [1]> "
                 "x) {\ntensor<fp32, [1]> y = relu(x = x)[name = string(\"y\")];\n} -> (y);\n}\n";
         }
-        server.add("VantorInference/parakeet-0.6b-ja-coreml", contents);
+        server.add(repository, contents);
     }
 };
 
@@ -63,6 +64,13 @@ TEST_F(ParakeetLanguageModelsTest, FetchesTheEncodersThatAreAskedFor) {
     EXPECT_EQ(server.hub.requests().size(), asked);
     files::remove(folder / "Encoder.mlmodelc");
     EXPECT_TRUE(ParakeetLanguageModels::modelsExist(config, folder));
+}
+
+TEST_F(ParakeetLanguageModelsTest, AReleaseWithoutAUsableVocabularyReplacesNothing) {
+    const platform::Path present = ParakeetLanguageModels::download(config, {}, folder);
+    contents["vocab.json"] = "{";
+    server.add(repository, contents, std::string(40, 'b'));
+    EXPECT_EQ(ParakeetLanguageModels::download(config, {}, folder, false, true), present);
 }
 
 TEST_F(ParakeetLanguageModelsTest, TakesOnlyTheRepositorysOwnFolder) {

@@ -217,10 +217,10 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     // An older release goes when a newer one has all that it has, and that works.
     transferred = transfers();
     request.forceDownload = true;
-    const Names all{"decoder.mlmodelc", "joint_decision.mlmodelc", "streaming_encoder.mlmodelc",
-                    "later.mlmodelc", "vocab.json"};
+    Names used{"decoder.mlmodelc", "joint_decision.mlmodelc", "streaming_encoder.mlmodelc", "later.mlmodelc",
+               "vocab.json"};
     const auto load = [&] {
-        return ModelHub::loadWithRecovery(request, all, [](auto& from) { return from; });
+        return ModelHub::loadWithRecovery(request, used, [](auto& from) { return from; });
     };
     const platform::Path last = load();
     EXPECT_EQ(transfers() - transferred, 7u) << "all of it";
@@ -239,6 +239,7 @@ TEST_F(RepositoryDownloadTest, ALaterReleaseComesBesideWhatIsThere) {
     EXPECT_EQ(files::info(folder / "later.mlmodelc/coremldata.bin")->inode,
               files::info(last / "later.mlmodelc/coremldata.bin")->inode)
         << "it takes no room";
+    used = {"decoder.mlmodelc"}; // nobody loads the others again
     EXPECT_EQ(load(), folder);
     EXPECT_TRUE(files::exists(last)) << "a program may still be using it";
     letTwoDaysPass(folder);

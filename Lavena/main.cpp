@@ -7,8 +7,8 @@
 #include "Lavena/Shell/QtMainLoop.h"
 #include "Lavena/Shell/SetupSnapshots.h"
 #include "Lavena/Texts/L.h"
+#include "Platform/Desktop/Gnome.h"
 #include "Platform/Desktop/SingleInstance.h"
-#include "Platform/Desktop/TextScale.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/Folders.h"
@@ -24,13 +24,15 @@
 
 #include <fmt/format.h>
 
-#include <cmath>
+#include <algorithm>
 #include <cstdlib>
 
 namespace {
 
 using namespace lavena;
 namespace environment = platform::environment;
+
+constexpr const char* qtTheme = "QT_QPA_PLATFORMTHEME";
 
 /// Null where there is no place for the lock; Lavena works without it.
 std::unique_ptr<platform::SingleInstance> takePlace() {
@@ -49,17 +51,13 @@ void tellOf(const platform::SingleInstance::Other& other) {
                other.program.empty() ? "?" : other.program.string());
 }
 
-/// What Qt doesn't find out by itself.
-void followGnome() {
-    if (environment::get("XDG_CURRENT_DESKTOP").value_or("").find("GNOME") == std::string::npos) return;
-    const auto choose = [](const char* name, const std::string& value) {
-        if (!environment::get(name)) environment::set(name, value);
-    };
-    // GNOME's file dialog. Qt's theme for GNOME has an older one, which is white on a dark desktop.
-    choose("QT_QPA_PLATFORMTHEME", "xdgdesktopportal");
-    // On X11 Qt hears of it.
-    if (environment::get("WAYLAND_DISPLAY"))
-        choose("QT_FONT_DPI", std::to_string(std::lround(96 * platform::textScale())));
+/// Whether Qt is to show GNOME's own file dialog. By itself it takes an older one, white on a dark desktop.
+/// For this one it asks the service behind it at its start, and would wait 25 seconds for one that hangs.
+bool wantsGnomesDialog(bool isAtLogin) {
+    // At login the service starts slower than the program, and nobody waits for a window.
+    constexpr double loginSeconds = 10, otherSeconds = 2;
+    return !environment::get(qtTheme) &&
+           platform::gnome::hasFileDialog(isAtLogin ? loginSeconds : otherSeconds);
 }
 
 /// What Qt itself says in dialogs and menus.
@@ -106,8 +104,11 @@ int main(int count, char** arguments) {
         return EXIT_SUCCESS;
     }
 
-    followGnome();
+    const bool isAtLogin = std::find(arguments, arguments + count, LoginItem::argument) != arguments + count;
+    const bool isTold = wantsGnomesDialog(isAtLogin);
+    if (isTold) environment::set(qtTheme, "xdgdesktopportal");
     QApplication application(count, arguments);
+    if (isTold) environment::set(qtTheme, std::nullopt); // not for the programs that are started from here
     QTranslator translator;
     translate(translator);
     QGuiApplication::setDesktopFileName(plain(desktopEntry));
@@ -141,7 +142,7 @@ int main(int count, char** arguments) {
                 });
             whenDisplayIsLost([&] { delegate->quitWithoutDisplay(loop); });
             if (snapshots) takeSetupSnapshots(*delegate, loop, *snapshots);
-            delegate->launch(application.arguments().contains(plain(LoginItem::argument)));
+            delegate->launch(isAtLogin);
             status = application.exec();
             isRelaunching = delegate->isRelaunching();
             whenDisplayIsLost(nullptr);

@@ -2,6 +2,7 @@
 
 #include "Lavena/Controls/DarkMode.h"
 #include "Lavena/Controls/Look.h"
+#include "Platform/Desktop/Gnome.h"
 
 #include <QApplication>
 #include <QFontMetricsF>
@@ -81,6 +82,11 @@ void prepare(QApplication& application) {
     if (font.family() == "Sans Serif" && font.pointSizeF() == 9) font.setPointSizeF(10.5);
     // Set even as it is: once GTK's theme changes, Qt's for GNOME may give a typewriter's font for it.
     QGuiApplication::setFont(font);
+    // On X11 Qt hears of larger letters by itself.
+    const double scale = QGuiApplication::platformName() == "wayland" ? platform::gnome::textScale() : 1;
+    if (scale == 1) return;
+    font.setPointSizeF(font.pointSizeF() * scale);
+    QApplication::setFont(font); // for menus and buttons, too, whose fonts Qt has from GTK
 }
 
 void useOwnColours(bool dark) {

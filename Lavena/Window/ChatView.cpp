@@ -40,19 +40,24 @@ public:
     }
 
     /// On a small screen it may have to do with less.
-    QSize minimumSizeHint() const override {
-        return {2 * columnWidth() + grid_->spacing(), QWidget::minimumSizeHint().height()};
+    QSize sizeHint() const override {
+        return {2 * columnWidth() + grid_->spacing(), QWidget::sizeHint().height()};
+    }
+    int heightForWidth(int width) const override {
+        const int rows = int(buttons_.size()) / columnsIn(width);
+        return rows * (buttons_.front()->sizeHint().height() + grid_->spacing()) - grid_->spacing();
     }
 
 protected:
-    void resizeEvent(QResizeEvent*) override {
-        const int gap = grid_->spacing(), count = int(buttons_.size());
-        int columns = std::clamp((width() + gap) / (columnWidth() + gap), 1, count);
-        while (count % columns != 0) --columns; // none stands alone in a row
-        arrange(columns);
-    }
+    void resizeEvent(QResizeEvent*) override { arrange(columnsIn(width())); }
 
 private:
+    int columnsIn(int width) const {
+        const int gap = grid_->spacing(), count = int(buttons_.size());
+        int columns = std::clamp((width + gap) / (columnWidth() + gap), 1, count);
+        while (count % columns != 0) --columns; // none stands alone in a row
+        return columns;
+    }
     int columnWidth() const {
         int widest = 0;
         for (const QPushButton* button : buttons_) widest = std::max(widest, button->sizeHint().width());
@@ -65,6 +70,7 @@ private:
             grid_->addWidget(buttons_[std::size_t(i)], i / columns, i % columns);
             grid_->setColumnStretch(i, i < columns);
         }
+        grid_->activate(); // what stands around it hears at once how high it is now
     }
 
     QGridLayout* grid_;
@@ -127,7 +133,7 @@ ChatView::ChatView(AppModel& model)
 }
 
 QSize ChatView::minimumSizeHint() const {
-    return View::minimumSizeHint().expandedTo({quickActions_->minimumSizeHint().width() + 2 * step(2.5), 0});
+    return View::minimumSizeHint().expandedTo({quickActions_->sizeHint().width() + 2 * step(2.5), 0});
 }
 
 /// Very large letters may leave the quick actions no room: squashed, they couldn't be read.
@@ -135,7 +141,8 @@ bool ChatView::event(QEvent* event) {
     const bool isTaken = View::event(event);
     if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest) {
         int needed = layout()->minimumHeightForWidth(width());
-        if (quickActions_->isHidden()) needed += quickActions_->minimumSizeHint().height() + step(1.75);
+        if (quickActions_->isHidden())
+            needed += quickActions_->heightForWidth(width() - 2 * step(2.5)) + step(1.75);
         quickActions_->setVisible(needed <= height());
     }
     return isTaken;

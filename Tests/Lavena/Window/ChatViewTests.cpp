@@ -10,6 +10,7 @@
 
 #include <QClipboard>
 #include <QLabel>
+#include <QPushButton>
 
 using namespace lavena;
 using testing::ElementsAre;
@@ -121,6 +122,31 @@ TEST_F(ChatViewTests, WithoutAMeetingThereIsNothingToAsk) {
     EXPECT_THAT(rows(), IsEmpty());
     EXPECT_FALSE(field().isEnabled() || canAct() || canSend());
     EXPECT_TRUE(find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::noMeeting(); }));
+}
+
+/// Letters may be so large that they leave them no room.
+TEST_F(ChatViewTests, QuickActionsAreThereWhereverTheyFit) {
+    open();
+    model->setSelection(SidebarItem{meeting});
+    pump();
+    QWidget beside; // a window of its own couldn't be made too small
+    ChatView chat(*model);
+    chat.setParent(&beside);
+    beside.show();
+    chat.show();
+    auto* action = chat.findChildren<QPushButton*>().front();
+    const auto areThere = [&](int width, int height) {
+        chat.resize(width, height);
+        pump();
+        return action->isVisible();
+    };
+    const int least = chat.minimumSizeHint().width(), narrow = least * 2 / 3, wide = 2 * least;
+    int height = 100;
+    while (!areThere(wide, height)) height += 4;
+    EXPECT_FALSE(areThere(narrow, height)); // one below the other
+    EXPECT_TRUE(areThere(wide, height));
+    while (!areThere(narrow, height)) height += 4;
+    EXPECT_GE(action->height(), action->sizeHint().height());
 }
 
 } // namespace

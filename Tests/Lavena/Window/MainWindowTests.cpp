@@ -124,6 +124,9 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
         model->setSetupPane(SetupPane(pane));
         check();
     }
+    change([](LavenaSettings& settings) { settings.onboardingDone = false; });
+    open();
+    check();
 }
 
 TEST_F(MainWindowTests, OpensOnTheMeetingsAndNotOnTheButtonThatRecords) {
@@ -141,8 +144,14 @@ TEST_F(MainWindowTests, OpensOnTheMeetingsAndNotOnTheButtonThatRecords) {
 TEST_F(MainWindowTests, AControlThatGoesNeverHandsTheKeyboardToTheButtonThatRecords) {
     const auto meeting = store("Plan", {"Something."});
     open();
-    model->setSelection(SidebarItem{meeting});
+    model->setSelection(SidebarItem::setup());
+    model->setSetupPane(SetupPane::recording);
     pump();
+    find<TextField>()->setFocus();
+    model->setSelection(SidebarItem{meeting}); // as when a call begins
+    pump();
+    EXPECT_EQ(window->focusWidget(), find<Sidebar>());
+
     find<TextField>()->setPlainText("When?");
     auto* last = button(L::send());
     last->setFocus();

@@ -27,18 +27,14 @@ std::string contentText(const JSONValue* content) {
     return platform::text::joined(texts, "\n\n");
 }
 
-/// The error in words, which some programs hand on in the document that their service sent.
-std::optional<std::string> errorIn(std::string_view document) {
-    const CLIEvent said = CLIOutputParser::documentIn(document);
-    if (said.kind != CLIEvent::Case::error) return std::nullopt;
-    return errorIn(said.text).value_or(said.text);
-}
-
-/// What stands around the document stays: there Claude Code says what to do, "Please run /login".
+/// Some programs hand on the document that their service sent: its words stand in for it. What is around it
+/// stays: there Claude Code says what to do, "Please run /login".
 std::string inWords(const std::string& message) {
-    const auto error = errorIn(message);
-    if (!error) return message;
-    return message.substr(0, message.find('{')) + *error + message.substr(message.rfind('}') + 1);
+    std::string_view document;
+    const CLIEvent said = CLIOutputParser::documentIn(message, &document);
+    if (said.kind != CLIEvent::Case::error) return message;
+    const auto start = static_cast<std::size_t>(document.data() - message.data());
+    return message.substr(0, start) + inWords(said.text) + message.substr(start + document.size());
 }
 
 std::string codexSettings() {
@@ -92,8 +88,8 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     // What the program says itself explains more than its exit status.
     if (const auto& message = parser.errorMessage()) throw CLIRunError::answer(inWords(*message));
     if (failure) {
-        const auto reason = errorIn(failure->message);
-        throw reason ? CLIRunError::answer(*reason) : *failure;
+        const CLIEvent said = CLIOutputParser::documentIn(failure->message);
+        throw said.kind == CLIEvent::Case::error ? CLIRunError::answer(inWords(said.text)) : *failure;
     }
     if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
         throw CLIRunError::emptyAnswer();

@@ -92,11 +92,12 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     return error(message ? *message : std::string(type));
 }
 
-CLIEvent CLIOutputParser::documentIn(std::string_view output) {
+CLIEvent CLIOutputParser::documentIn(std::string_view output, std::string_view* place) {
     constexpr const char* wordless = "[object Object]"; // from JavaScript, for an error that isn't text
     CLIEvent last;
     for (std::size_t start; (start = output.find('{')) != output.npos;) {
         output.remove_prefix(start);
+        const std::string_view rest = output;
         try {
             const auto document = platform::Json::takeFirst(output, platform::Json::RepeatedKeys::allowed);
             const platform::Json* details = document.find("error");
@@ -106,6 +107,9 @@ CLIEvent CLIOutputParser::documentIn(std::string_view output) {
                 last = {CLIEvent::Case::error, *message->string()};
             else if (response && response->string())
                 last = {CLIEvent::Case::answer, *response->string()};
+            else
+                continue;
+            if (place) *place = rest.substr(0, rest.size() - output.size());
         } catch (const platform::JsonError&) {
             output.remove_prefix(1);
         }

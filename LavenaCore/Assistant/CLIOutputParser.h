@@ -37,8 +37,8 @@ public:
     CLIEvent finish();
 
     /// What the last JSON document with an answer or an error says: an error before an answer was a passing
-    /// trouble, after it the answer isn't whole. Notices may stand around them.
-    static CLIEvent documentIn(std::string_view output);
+    /// trouble, after it the answer isn't whole. Notices may stand around them. `place` is where it stands.
+    static CLIEvent documentIn(std::string_view output, std::string_view* place = nullptr);
 
     ChatEngine engine() const { return engine_; }
     const std::string& text() const { return text_; } ///< the answer so far

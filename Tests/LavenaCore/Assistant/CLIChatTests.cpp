@@ -30,7 +30,7 @@ protected:
     std::string ask(ChatEngine engine, std::string_view script) {
         heard.clear();
         return CLIChat::answer(
-            engine, test::program(folder / "program", script), "m", "rules", {question},
+            engine, test::program(folder / *executable(engine), script), "m", "rules", {question},
             [&](std::string_view piece) { heard += piece; }, "/usr/bin:/bin");
     }
     std::optional<CLIRunError> failure(ChatEngine engine, std::string_view script) {
@@ -57,7 +57,10 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
         cat | head -n 1 | grep -q '^<zasady>$' || exit 1
         echo '{"type":"item.completed","item":{"type":"agent_message","text":"Nic."}}')"),
               "Nic.");
-    EXPECT_EQ(ask(ChatEngine::gemini, "echo 'Loaded.'; echo '{\"response\": \"Nic.\"}'"), "Nic.");
+    EXPECT_EQ(ask(ChatEngine::gemini, R"(
+        grep -q core .gemini/settings.json || exit 1
+        echo 'Loaded.'; echo '{"response": "Nic."}')"),
+              "Nic.");
     EXPECT_EQ(heard, "");
 }
 

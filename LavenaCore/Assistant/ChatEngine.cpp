@@ -75,7 +75,8 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
         // telling of them in a search of the web. Versions that don't know a setting ignore it.
         list.insert(list.end(), {"--disable", "shell_tool"});
         for (const char* setting : {"features.view_image=false", "features.apps=false",
-                                    "features.plugins=false", "web_search=\"disabled\""})
+                                    "features.plugins=false", "web_search=\"disabled\"",
+                                    "approval_policy=\"never\""}) // else a reviewer may let it write files
             list.insert(list.end(), {"-c", setting});
         list.push_back("-");
         break;

@@ -48,10 +48,11 @@ void compareWords(Session& session) {
         if (timed)
             for (const TimedWord& word : timed->words) words += word.text;
         constexpr const char* failed = "<błąd>";
-        platform::streams::writeOutput(fmt::format(
-            "[{:.1f} s, {:.1f} s długości, słów: {}]\n  bez:  {}\n  ze:   {}\n  słowa:{}\n", start(utterance),
-            duration(utterance.samples.size()), timed ? int(timed->words.size()) : -1, plain.value_or(failed),
-            timed ? timed->text : failed, words));
+        if (!platform::streams::writeOutput(fmt::format(
+                "[{:.1f} s, {:.1f} s długości, słów: {}]\n  bez:  {}\n  ze:   {}\n  słowa:{}\n",
+                start(utterance), duration(utterance.samples.size()), timed ? int(timed->words.size()) : -1,
+                plain.value_or(failed), timed ? timed->text : failed, words)))
+            return; // its reader has left
     }
 }
 

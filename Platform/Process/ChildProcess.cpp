@@ -182,7 +182,8 @@ ChildProcess::ChildProcess(const ChildOptions& options) : state_(std::make_uniqu
         auto& pair = pipes[number];
         if (kinds[number] == ChildOptions::Pipe::pipe) {
             pair = makePipe(program);
-            // Programs on Node may end before they have written what their pipe has no room for.
+            // Programs on Node may end before they have written what their pipe has no room for. This is the
+            // most that users may have by default; whoever is refused it gets along with less.
             constexpr int room = 1 << 20;
             if (!isInput) fcntl(pair.writing.get(), F_SETPIPE_SZ, room);
             posix_spawn_file_actions_adddup2(&plan.files, (isInput ? pair.reading : pair.writing).get(),

@@ -30,8 +30,10 @@ struct AudioProcessor::Recorder {
 
     // What it heard.
     std::mutex mutex;
-    platform::Stream<std::vector<float>> stream; ///< of the last recording that was asked for as one
-    std::deque<float> samples;                   ///< grows without moving, and is cut at its front
+    /// Of the last recording that was asked for as one. It is replaced under both locks, so either will do to
+    /// use it.
+    platform::Stream<std::vector<float>> stream;
+    std::deque<float> samples; ///< grows without moving, and is cut at its front
     std::vector<BufferEnergy> energy;
     SampleCallback callback;
     int relativeEnergyWindow = 20;
@@ -50,7 +52,7 @@ struct AudioProcessor::Recorder {
             stream = newStream;
             samples.clear();
             energy.clear();
-            callback = std::move(newCallback);
+            callback.swap(newCallback); // the old one goes without the lock, for it may own anything
         }
         open(inputDeviceID);
         return ++recordings;

@@ -62,16 +62,19 @@ EightBitWeights::EightBitWeights(const Function& function, std::int64_t narrowes
     for (auto operation = operations.rbegin(); operation != operations.rend(); ++operation) {
         const bool isCast = operation->type == "cast" && operation->results.size() == 1;
         const Readings ofResult = isCast ? readings[operation->results[0]] : Readings();
+        // A result without fractions, or of another shape, isn't held in 8 bits as the operand would be.
+        const auto isSame = [&](ValueIndex operand) {
+            const ValueType& result = function.values[operation->results[0]].type;
+            return kindOf(result.element) == Kind::real &&
+                   result.shape == function.values[operand].type.shape;
+        };
         for (const auto& argument : operation->arguments) {
             const Reading own = isCast ? Reading() : reading(function, *operation, argument);
             for (const ValueIndex value : argument.values) {
                 Readings& all = readings[value];
                 all.areRows |= own.areRows || ofResult.areRows;
                 all.areColumns |= own.areColumns || ofResult.areColumns;
-                // Who reads the result knows no other shape than that.
-                const bool isSame = isCast && function.values[value].type.shape ==
-                                                  function.values[operation->results[0]].type.shape;
-                all.areOther |= isSame ? ofResult.areOther : !own.areRows && !own.areColumns;
+                all.areOther |= isCast && isSame(value) ? ofResult.areOther : !own.areRows && !own.areColumns;
                 all.areProducts |= (own.isProduct && (own.areRows || own.areColumns)) || ofResult.areProducts;
             }
         }

@@ -126,16 +126,19 @@ TEST(DamagedModels, WeightsInAnotherShapeThanDeclaredGiveTheSameInEightBits) {
     }
 }
 
-TEST(DamagedModels, WeightsCastToAnUnknownShapeGiveTheSameInEightBits) {
-    const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1, 2]> x) {
-        tensor<fp32, [2, 2]> a = mul(x = tensor<fp32, [2, 2]>([1, 2, 3, 4]), y = fp32(1));
-        tensor<fp16, [?, ?]> w = cast(dtype = string("fp16"), x = a);
-        tensor<fp32, [1, 2]> r = matmul(x = x, y = w); } -> (r);)");
-    const MLMultiArray x = MLMultiArray::ofFloats({1, 2}, {1, 0});
-    const auto output = MLModel(folder.path(), {.eightBitWidth = 1})
-                            .prediction(MLDictionaryFeatureProvider({{"x", x}}))
-                            ->multiArray("r");
-    EXPECT_NEAR((*output)[1], 2, 0.1);
+TEST(DamagedModels, WeightsBehindUnusualCastsGiveTheSameInEightBits) {
+    for (const char* casts : {"tensor<fp16, [?, ?]> w = cast(dtype = string(\"fp16\"), x = a);",
+                              "tensor<int32, [2, 2]> i = cast(dtype = string(\"int32\"), x = a);"
+                              "tensor<fp32, [2, 2]> w = cast(dtype = string(\"fp32\"), x = i);"}) {
+        const ModelFolder folder(std::string(R"(func main<ios17>(tensor<fp32, [1, 2]> x) {
+            tensor<fp32, [2, 2]> a = mul(x = tensor<fp32, [2, 2]>([1, 2, 3, 4]), y = fp32(1));)") +
+                                 casts + "tensor<fp32, [1, 2]> r = matmul(x = x, y = w); } -> (r);");
+        const MLMultiArray x = MLMultiArray::ofFloats({1, 2}, {1, 0});
+        const auto output = MLModel(folder.path(), {.eightBitWidth = 1})
+                                .prediction(MLDictionaryFeatureProvider({{"x", x}}))
+                                ->multiArray("r");
+        EXPECT_NEAR((*output)[1], 2, 0.1) << casts;
+    }
 }
 
 TEST(DamagedModels, OutliveTheirFiles) {

@@ -78,5 +78,9 @@ void platform::keepMemoryOutOfCrashFiles() {
     std::ofstream("/proc/self/coredump_filter") << "0x10"; // the programs' headers alone, see core(5)
 }
 
-// The C library's own first value, which it raises no more once it is set.
-void platform::keepHeapsSmall() { ::mallopt(M_TRIM_THRESHOLD, 128 << 10); }
+void platform::keepHeapsSmall() {
+    ::mallopt(M_TRIM_THRESHOLD, 1 << 20);
+    // The C library raises this by itself, but no more once the other is set. Networks ask for megabytes at
+    // every operation: each time from the system, that takes a seventh of their time.
+    ::mallopt(M_MMAP_THRESHOLD, 32 << 20);
+}

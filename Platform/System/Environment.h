@@ -26,8 +26,8 @@ void ignoreBrokenPipes();
 /// it.
 void keepMemoryOutOfCrashFiles();
 
-/// Freed memory goes back to the system. Otherwise the heap of each thread may keep twice as much as the
-/// largest block that was ever freed.
+/// The heap of each thread gives back what is free at its end. Otherwise it may keep twice as much as the
+/// largest block that was ever freed, for good.
 void keepHeapsSmall();
 
 } // namespace platform

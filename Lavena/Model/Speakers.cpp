@@ -1,5 +1,6 @@
 #include "Lavena/Model/Jobs.h"
 #include "LavenaSpeakers/MeetingDiarization.h"
+#include "Platform/Models/MLModel.h"
 
 namespace lavena {
 
@@ -18,13 +19,17 @@ void AppModel::Jobs::watchSpeakers(std::int64_t id) {
     });
 }
 
-/// The last pass, over the whole meeting.
+/// The last pass, over the whole meeting. Then the networks may have nothing to do for hours.
 void AppModel::Jobs::identifySpeakers(const LiveMeeting& meeting) {
-    if (!meeting.diarization) return;
+    const auto rest = [this] {
+        background.run(platform::MLModel::releaseIdle, [](const std::shared_future<void>&) {});
+    };
+    if (!meeting.diarization) return rest();
     state.identifyingSpeakers.insert(meeting.id);
     changed(Change::identifying);
     background.run([diarization = meeting.diarization] { return diarization->finish(); },
-                   [this, id = meeting.id](const std::shared_future<bool>& hasNewTurns) {
+                   [this, rest, id = meeting.id](const std::shared_future<bool>& hasNewTurns) {
+                       rest();
                        state.identifyingSpeakers.erase(id);
                        changed(Change::identifying);
                        try {

@@ -2,8 +2,10 @@
 
 #include "Platform/Models/ModelBody.h"
 #include "Platform/Models/Network/Network.h"
+#include "Platform/Models/Network/PlansByShape.h"
 #include "Platform/System/Files.h"
 
+#include <malloc.h>
 #include <utility>
 
 namespace platform {
@@ -96,7 +98,10 @@ std::vector<MLModel::Features> MLModel::predictions(std::span<const Features> in
     return body_->predictAll(inputs);
 }
 
-void MLModel::releaseIdle() const { body_->releaseIdle(); }
+void MLModel::releaseIdle() {
+    network::PlansByShape::releaseIdle();
+    ::malloc_trim(0); // also what was freed in between, wherever it lies in the heaps
+}
 
 MLState MLModel::makeState() const {
     std::map<std::string, MLMultiArray> arrays;

@@ -78,9 +78,9 @@ public:
     /// inputs than cores. Put inputs that share an array next to each other: what depends on it alone is
     /// worked out once.
     std::vector<Features> predictions(std::span<const Features> inputs) const;
-    /// Gives back the memory that predictions leave for the next ones, which may be as much as a batch needs.
-    /// For whoever won't predict again soon.
-    void releaseIdle() const;
+    /// Gives the system back what predictions of any model leave for the next ones, and all memory that the
+    /// program has freed: for whoever knows that hours may pass until then. Predictions may run meanwhile.
+    static void releaseIdle();
 
     /// A fresh state, all zero. Empty for a model that declares none.
     MLState makeState() const;

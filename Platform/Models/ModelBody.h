@@ -16,7 +16,6 @@ public:
         for (const Features& input : inputs) results.push_back(predict(*input, nullptr, {}));
         return results;
     }
-    virtual void releaseIdle() const {}
 
     MLModelDescription description;
     MLModelConfiguration configuration;

@@ -61,8 +61,6 @@ public:
         return withinMemory([&] { return runAll(inputs); });
     }
 
-    void releaseIdle() const override { plans_->releaseIdle(); }
-
 private:
     /// Whatever is wrong with an operation shows now, not in the first prediction. But an input with bounds
     /// is as short as they allow by default, too short for many a convolution: then any other length will do.

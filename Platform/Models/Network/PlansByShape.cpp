@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <set>
 #include <system_error>
 #include <utility>
 
@@ -24,6 +25,17 @@ std::vector<Shape> continued(const std::vector<Shape>& before, const std::vector
     return next;
 }
 
+struct Everybody {
+    std::mutex mutex;
+    std::set<PlansByShape*> plans;
+};
+
+// Never destroyed: models may go while the process exits.
+Everybody& everybody() {
+    static auto& shared = *new Everybody;
+    return shared;
+}
+
 } // namespace
 
 PlansByShape::PlansByShape(const Function& function, DerivedConstants& constants)
@@ -31,6 +43,21 @@ PlansByShape::PlansByShape(const Function& function, DerivedConstants& constants
     for (const ValueIndex index : function.body.parameters)
         if (const ValueType& type = function.values[index].type; !type.isState)
             kinds_.push_back(type.isReadInPlace ? Kind::half : kindOf(type.element));
+    const std::lock_guard lock(everybody().mutex);
+    everybody().plans.insert(this);
+}
+
+PlansByShape::~PlansByShape() {
+    const std::lock_guard lock(everybody().mutex);
+    everybody().plans.erase(this);
+}
+
+void PlansByShape::releaseIdle() {
+    const std::lock_guard lock(everybody().mutex);
+    for (PlansByShape* each : everybody().plans) {
+        const std::lock_guard ownLock(each->mutex_);
+        for (const auto& plan : each->plans_) plan->releaseIdle();
+    }
 }
 
 std::shared_ptr<PreparedPlan> PlansByShape::get(const std::vector<Shape>& shapes) {
@@ -66,16 +93,12 @@ std::shared_ptr<PreparedPlan> PlansByShape::make(const std::vector<Shape>& shape
     for (std::size_t i = 0; i < shapes.size(); ++i) types.push_back({kinds_[i], shapes[i]});
     auto made = std::make_shared<PreparedPlan>(shapes, Plan::make(function_, types, constants_));
     if (auto other = known(shapes)) return other;
-    releaseIdle(); // the memory of shapes that may not come back isn't kept beside that of the new one
     const std::lock_guard lock(mutex_);
+    // The memory of shapes that may not come back isn't kept beside that of the new one.
+    for (const auto& other : plans_) other->releaseIdle();
     plans_.push_front(std::move(made));
     if (plans_.size() > mostPlans) plans_.pop_back();
     return plans_.front();
-}
-
-void PlansByShape::releaseIdle() {
-    const std::lock_guard lock(mutex_);
-    for (const auto& plan : plans_) plan->releaseIdle();
 }
 
 void PlansByShape::lookAhead(const std::vector<Shape>& shapes) {

@@ -19,11 +19,13 @@ class PlansByShape {
 public:
     /// `function` and `constants` must outlive the object.
     PlansByShape(const Function& function, DerivedConstants& constants);
+    ~PlansByShape();
+    PlansByShape(const PlansByShape&) = delete;
 
     /// Made now if there is none yet; throws `MLModelError` if it can't be. `shapes` are those of the inputs.
     std::shared_ptr<PreparedPlan> get(const std::vector<Shape>& shapes);
-    /// Gives back all memory that no prediction is using.
-    void releaseIdle();
+    /// Gives back all memory that no prediction is using, whatever its function.
+    static void releaseIdle();
 
 private:
     std::shared_ptr<PreparedPlan> known(const std::vector<Shape>& shapes);

@@ -1,7 +1,10 @@
 #include "Lavena/Texts/L.h"
 #include "LavenaAudio/AudioCaptureError.h"
 #include "LavenaCore/Storage/Database.h"
+#include "Platform/Models/MLModel.h"
+#include "Platform/System/Host.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
+#include "Tests/Platform/Models/ModelFolder.h"
 
 using namespace lavena;
 using testing::ElementsAre;
@@ -210,6 +213,34 @@ TEST_F(RecordingTests, SpeakersAreToldApartWhileItGoesOnAndAtTheEnd) {
     EXPECT_EQ(state().speakers.turns.size(), 2u);
     EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
                 testing::HasSubstr("Speaker 1: Utterance 1."));
+}
+
+TEST_F(RecordingTests, NetworksKeepNoMemoryOnceItIsOver) {
+    const ModelFolder files(R"(func main<ios17>(tensor<fp32, [1]> x) {
+        tensor<fp32, [16000000]> many = tile(reps = tensor<int32, [1]>([16000000]), x = x);
+        tensor<fp32, [1]> r = reduce_max(axes = tensor<int32, [1]>([0]), keep_dims = bool(true), x = many);
+    } -> (r);)");
+    const platform::MLModel network(files.path());
+    const auto work = [&] {
+        network.prediction(
+            platform::MLDictionaryFeatureProvider({{"x", platform::MLMultiArray::ofFloats({1}, {3})}}));
+    };
+    recogniser->before = work;
+    findSpeakers = [&] {
+        work();
+        throw platform::Error("a pass that fails");
+    };
+    for (const bool identifiesSpeakers : {true, false}) {
+        change([&](LavenaSettings& settings) { settings.identifySpeakers = identifiesSpeakers; });
+        start();
+        record();
+        const auto before = platform::host::memoryInUse();
+        others->say();
+        waitFor([&] { return state().segments.size() == 1; });
+        EXPECT_GT(platform::host::memoryInUse(), before + 50'000'000);
+        stop();
+        EXPECT_LT(platform::host::memoryInUse(), before + 50'000'000) << identifiesSpeakers;
+    }
 }
 
 TEST_F(RecordingTests, TheLatestCrashIsMended) {

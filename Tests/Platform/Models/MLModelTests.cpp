@@ -347,7 +347,7 @@ TEST(MLModel, NoticesThatAnArrayItKnowsWasChangedInPlace) {
     EXPECT_THAT(result(model, input), ElementsAre(34));
 }
 
-TEST(MLModel, GivesBackWhatItKeepsForLaterWhenAskedAndOnceMemoryIsRefused) {
+TEST(MLModel, GivesBackWhatItKeepsForLaterOnceMemoryIsRefused) {
     const ModelFolder folder(R"(func main<ios17>(tensor<fp32, [1]> x) {
         tensor<fp32, [16000000]> many = tile(reps = tensor<int32, [1]>([16000000]), x = x);
         tensor<fp32, [1]> r = reduce_max(axes = tensor<int32, [1]>([0]), keep_dims = bool(true), x = many);
@@ -356,9 +356,6 @@ TEST(MLModel, GivesBackWhatItKeepsForLaterWhenAskedAndOnceMemoryIsRefused) {
     const MLDictionaryFeatureProvider input({{"x", MLMultiArray::ofFloats({1}, {3})}});
     model.prediction(input);
     const auto before = host::memoryInUse();
-    model.releaseIdle();
-    EXPECT_LT(host::memoryInUse() + 50'000'000, before);
-    model.prediction(input);
     EXPECT_THROW(network::allocate(std::size_t{1} << 50), std::bad_alloc);
     EXPECT_EQ((*model.prediction(input)->multiArray("r"))[0], 3);
     EXPECT_LT(host::memoryInUse() + 50'000'000, before);

@@ -186,9 +186,6 @@ PreparedDiarization OfflineDiarizerManager::prepare(std::shared_ptr<const AudioS
         prepared.embeddingExtractionSeconds = steadySeconds() - start;
     });
     workers.results();
-    // Whole batches of windows were in there, and the next recording may be hours away.
-    for (const auto* model : {&models.segmentationModel, &models.fbankModel, &models.embeddingModel})
-        model->releaseIdle();
     if (known > 0) prepend(*earlier, known, prepared);
     prepared.prepareWallSeconds = steadySeconds() - start;
 

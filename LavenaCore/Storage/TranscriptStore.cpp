@@ -343,19 +343,23 @@ void TranscriptStore::replaceSpeakerTurns(std::int64_t meetingId, const std::vec
 bool TranscriptStore::setSpeakerNames(std::int64_t meetingId,
                                       const std::map<int, std::optional<std::string>>& names) {
     const auto held = lockForWriting();
-    const auto stored = readNames(*database_, meetingId);
-    auto wanted = stored;
-    for (const auto& [speaker, name] : names) {
-        wanted.erase(speaker);
-        if (name) wanted[speaker] = *name;
-    }
-    if (wanted == stored) return false;
+    auto changed = names;
+    std::erase_if(changed, [stored = readNames(*database_, meetingId)](const auto& entry) {
+        const auto known = stored.find(entry.first);
+        return entry.second == (known != stored.end() ? std::optional(known->second) : std::nullopt);
+    });
+    if (changed.empty()) return false;
     database_->transaction([&] {
-        Statement(*database_, "DELETE FROM meeting_speakers WHERE meeting_id = ?", {meetingId}).run();
-        for (const auto& [speaker, name] : wanted)
-            Statement(*database_, "INSERT INTO meeting_speakers(meeting_id, speaker, name) VALUES (?, ?, ?)",
-                      {meetingId, std::int64_t{speaker}, name})
+        for (const auto& [speaker, name] : changed) {
+            const std::int64_t number = speaker;
+            Statement(*database_, "DELETE FROM meeting_speakers WHERE meeting_id = ? AND speaker = ?",
+                      {meetingId, number})
                 .run();
+            if (!name) continue;
+            Statement(*database_, "INSERT INTO meeting_speakers(meeting_id, speaker, name) VALUES (?, ?, ?)",
+                      {meetingId, number, *name})
+                .run();
+        }
     });
     return true;
 }

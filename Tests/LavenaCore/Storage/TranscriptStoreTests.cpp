@@ -264,6 +264,12 @@ TEST_F(TranscriptStoreTests, StoresNamesThatChanged) {
     EXPECT_FALSE(store.setSpeakerNames(1, {{1, "Anna"}, {4, std::nullopt}}));
     EXPECT_TRUE(store.setSpeakerNames(1, {{1, std::nullopt}, {2, "Jan"}}));
     EXPECT_THAT(store.speakerNames(1), ElementsAre(Pair(2, "Jan")));
+
+    // Another program may be changing the other names.
+    Database(path, false)
+        .execute("CREATE TRIGGER other BEFORE DELETE ON meeting_speakers "
+                 "WHEN old.speaker = 2 BEGIN SELECT RAISE(FAIL, 'touched'); END");
+    EXPECT_TRUE(store.setSpeakerNames(1, {{1, "Ewa"}, {2, "Jan"}}));
 }
 
 TEST_F(TranscriptStoreTests, TellsAFailedReadFromNoSpeakers) {

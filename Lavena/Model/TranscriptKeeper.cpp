@@ -36,10 +36,8 @@ void claim(std::string_view file, TranscriptRecord& record) {
     record.versions.push_back(version);
 }
 
-/// Nobody has changed more than the speakers' names.
-bool isOurs(std::string_view file, const TranscriptRecord& record) {
-    return std::ranges::find(record.versions, digest(file)) != record.versions.end() &&
-           !SpeakerSection::hasNotes(file);
+bool isKnown(std::string_view file, const TranscriptRecord& record) {
+    return std::ranges::find(record.versions, digest(file)) != record.versions.end();
 }
 
 bool hasNewNames(std::string_view file, const std::map<int, std::string>& stored) {
@@ -70,21 +68,22 @@ std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& f
     return files::exists(named) ? std::optional(named) : std::nullopt;
 }
 
-/// Finds the file, and makes a record of one that has none, as in a folder from another computer. It is ours
-/// if it says what is stored.
+/// Finds the file, and notes where it is. It is ours, too, if nobody knows who wrote it, as in a folder from
+/// another computer, and it says what is stored.
 std::optional<Path> TranscriptKeeper::recognise(const Meeting& meeting, const Path& folder) {
     const auto file = find(meeting, folder);
+    if (!file) return file;
     TranscriptRecord record = records_.find(meeting);
-    if (!file || !record.versions.empty()) return file;
-    auto transcript = StoredTranscript::read(*store_, meeting.id);
-    if (!transcript) return file;
-    transcript->meeting = inItsZone(meeting, record);
-    const std::string found = files::readIfPossible(*file);
-    for (const Language language : allLanguages) {
-        transcript->formatter.language = language;
-        if (digest(transcript->markdown()) == digest(found)) claim(found, record);
-    }
     record.file = *file;
+    const std::string found = files::readIfPossible(*file);
+    auto transcript = isKnown(found, record) ? std::nullopt : StoredTranscript::read(*store_, meeting.id);
+    if (transcript) {
+        transcript->meeting = inItsZone(meeting, record);
+        for (const Language language : allLanguages) {
+            transcript->formatter.language = language;
+            if (digest(transcript->markdown()) == digest(found)) claim(found, record);
+        }
+    }
     records_.set(record);
     return file;
 }
@@ -108,7 +107,8 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     const bool hadNewNames = found && store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
-    if (!found || isOurs(*found, record)) {
+    // A file in which somebody has changed more than the names is his.
+    if (!found || (isKnown(*found, record) && !SpeakerSection::hasNotes(*found))) {
         const std::string text = transcript->markdown();
         claim(text, record);
         records_.set(record); // before the file: whoever is killed in between knows either version

@@ -97,12 +97,14 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
         std::string changed = whole;
         for (const auto& [what, with] : each.changes) changed = replacing(changed, what, with);
         ASSERT_EQ(changed == whole, each.changes.empty());
-        platform::files::write(file(), changed);
-        platform::files::remove(records());
-        start(); // as on another computer
-        reveal(id);
-        EXPECT_EQ(text(), each.isKept ? changed : whole);
-        EXPECT_EQ(opener->requests().back(), "show " + file().string());
+        for (const bool isAnotherComputer : {false, true}) {
+            platform::files::write(file(), changed);
+            if (isAnotherComputer) platform::files::remove(records());
+            start();
+            reveal(id);
+            EXPECT_EQ(text(), each.isKept ? changed : whole);
+            EXPECT_EQ(opener->requests().back(), "show " + file().string());
+        }
     }
 }
 

@@ -128,8 +128,9 @@ TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const 
     TranscriptRecord record = records_.find(*meeting);
     const bool wasHere = record.file == folder / record.file.filename(); // not in another folder, or nowhere
     if (!wasHere) return record.isUnfinished ? write(meetingId, folder) : Result();
-    // Its user has deleted it, unless the folder is missing, too: then its disk may come back.
-    record.isUnfinished = !files::isFolder(folder);
+    // Its user has deleted it, unless the folder is missing, too, or can't be looked into, which throws: then
+    // its disk may come back.
+    record.isUnfinished = !files::isFolder(folder) || files::readIfPresent(record.file);
     records_.set(record);
     return {};
 }

@@ -292,6 +292,12 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
         start();
     };
     const Step removeFile = [&](auto) { platform::files::remove(platform::files::list(away).front()); };
+    const Step breakDisk = [&](auto) { // its folder is known, and what is in there can't be asked for
+        platform::files::remove(transcripts);
+        platform::files::createFolder(transcripts);
+        const auto file = transcripts / platform::files::list(away).front().filename();
+        std::filesystem::create_symlink(file, file);
+    };
     const struct {
         const char* what;
         bool isBegun; ///< there is a file from before the disk went
@@ -302,6 +308,7 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
         {"it is back", false, {}, {}, transcripts, true},
         {"it is back after a restart", false, {restart}, {restart}, transcripts, true},
         {"it has the beginning", true, {restart}, {}, transcripts, true},
+        {"it has the beginning, and doesn't answer", true, {breakDisk}, {}, transcripts, true},
         {"the user has deleted the beginning", true, {removeFile}, {}, transcripts, false},
         {"the same before a restart", true, {restart, removeFile}, {restart}, transcripts, false},
         {"another title",

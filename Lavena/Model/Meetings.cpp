@@ -119,8 +119,9 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
     Jobs& jobs = *jobs_;
     jobs.background.run(
         jobs.dataWork,
-        [store = jobs.store, id, trimmed] {
+        [store = jobs.store, keeper = jobs.keeper, id, trimmed] {
             const auto before = store->meeting(id);
+            keeper->outdate(id);
             store->renameMeeting(id, trimmed);
             return before;
         },

@@ -69,6 +69,15 @@ void TranscriptRecords::expect(const Meeting& meeting) {
     store(record);
 }
 
+void TranscriptRecords::outdate(std::int64_t meetingId) {
+    const std::lock_guard lock(mutex_);
+    const auto stored = std::ranges::find(records_, meetingId, &TranscriptRecord::meetingId);
+    if (stored == records_.end() || stored->file.empty()) return;
+    TranscriptRecord record = *stored;
+    record.isUnfinished = true;
+    store(record);
+}
+
 void TranscriptRecords::remove(std::int64_t meetingId) {
     const std::lock_guard lock(mutex_);
     if (std::erase_if(records_, [&](const auto& record) { return record.meetingId == meetingId; }) > 0)

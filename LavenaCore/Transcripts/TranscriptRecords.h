@@ -33,6 +33,8 @@ public:
     void set(const TranscriptRecord& record);
     /// The meeting is to have a file, and that is unfinished.
     void expect(const Meeting& meeting);
+    /// The file is unfinished, if there ever was one.
+    void outdate(std::int64_t meetingId);
     void remove(std::int64_t meetingId);
     std::vector<std::int64_t> unfinishedMeetings() const;
 

@@ -380,6 +380,29 @@ TEST_F(TranscriptFilesTests, WhatWasCutOffIsWrittenAtTheNextStart) {
     EXPECT_THAT(text(), HasSubstr("Let us begin."));
 }
 
+/// The application ends before the loop has heard of what was stored last.
+TEST_F(TranscriptFilesTests, WhatChangedInTheLastMomentIsWrittenAtTheNextStart) {
+    const auto endInThisMoment = [&] {
+        platform::waitForAllTasks();
+        model.reset();
+        start();
+    };
+    start();
+    record();
+    others->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    turns = {{0, 2, 1}};
+    model->stopMeeting(Model::StopReason::manual);
+    waitFor([&] { return state().recording.isIdle(); });
+    endInThisMoment();
+    EXPECT_THAT(text(), HasSubstr("Speaker 1: Utterance 1."));
+
+    model->renameMeeting(state().meetings.front().id, "Budget");
+    endInThisMoment();
+    EXPECT_THAT(file().string(), testing::EndsWith(" Budget.md"));
+    EXPECT_THAT(text(), testing::StartsWith("# Budget\n"));
+}
+
 /// The application is killed during a meeting, some seconds after its file was written.
 TEST_F(TranscriptFilesTests, IsFinishedAfterACrash) {
     start();

@@ -136,10 +136,10 @@ struct AppModel::Jobs {
 
     // Transcripts.cpp
     const std::shared_ptr<TranscriptKeeper> keeper;
-    SerialQueue fileWork;                   ///< of the keeper
-    std::set<std::int64_t> scheduledWrites; ///< meetings whose files are written in some seconds
-    std::set<std::int64_t> writing;         ///< and those that are being written
-    std::string writingError;               ///< the last that was shown
+    SerialQueue fileWork;                           ///< of the keeper
+    std::map<std::int64_t, double> scheduledWrites; ///< when the meetings' files are due, by the steady clock
+    std::set<std::int64_t> writing;                 ///< meetings whose files are being written
+    std::string writingError;                       ///< the last that was shown
     using FileReceiver = std::function<void(const std::optional<platform::Path>&)>;
     using KeeperResult = std::shared_future<TranscriptKeeper::Result>;
     platform::Path exportFolder = platform::folders::documents(); ///< where the user saved a copy last

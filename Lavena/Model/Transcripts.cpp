@@ -104,9 +104,12 @@ std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder,
 
 /// Ten seconds after the first of many requests; later where the disk is slower than that.
 void AppModel::Jobs::scheduleTranscript(std::int64_t id) {
-    if (!state.settings.saveTranscriptFiles || !scheduledWrites.insert(id).second) return;
-    background.mailbox->after(10, [this, id] {
-        if (scheduledWrites.erase(id) == 0) return; // written meanwhile
+    if (!state.settings.saveTranscriptFiles || scheduledWrites.contains(id)) return;
+    const double due = scheduledWrites[id] = services.loop.steadySeconds() + 10;
+    background.mailbox->after(10, [this, id, due] {
+        const auto scheduled = scheduledWrites.find(id);
+        if (scheduled == scheduledWrites.end() || scheduled->second != due) return; // written meanwhile
+        scheduledWrites.erase(scheduled);
         writing.contains(id) ? scheduleTranscript(id) : writeTranscript(id, false);
     });
 }

@@ -203,6 +203,24 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
     EXPECT_THAT(text(), HasSubstr("- End: "));
 }
 
+TEST_F(TranscriptFilesTests, AWriteInBetweenMakesNoOtherMoreFrequent) {
+    start();
+    record();
+    const auto id = state().recording.meeting;
+    const auto say = [&](int utterance) {
+        microphone->say();
+        waitFor([&] { return std::ssize(state().segments) == utterance; });
+    };
+    say(1);
+    pass(6);
+    reveal(id);
+    say(2);
+    pass(8);
+    EXPECT_THAT(text(), Not(HasSubstr("Utterance 2.")));
+    pass(2);
+    EXPECT_THAT(text(), HasSubstr("Utterance 2."));
+}
+
 TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
     const auto id = storeMeeting();
     start();

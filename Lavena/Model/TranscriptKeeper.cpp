@@ -112,9 +112,9 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
         const std::string text = transcript->markdown();
         claim(text, record);
         records_.set(record); // before the file: whoever is killed in between knows either version
-        // What somebody has saved meanwhile stays, and is looked at next time.
-        if (files::readIfPresent(file) != found) return {file, hadNewNames};
-        if (found != text) file = TranscriptFiles::write(text, file);
+        const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
+        if (!written) return {file, hadNewNames}; // somebody has saved it meanwhile: the next time
+        file = *written;
     }
     record.file = TranscriptFiles::rename(file, meeting);
     record.isUnfinished = meeting.isOngoing();

@@ -95,10 +95,16 @@ platform::Path file(const Meeting& meeting, const platform::Path& folder) {
     return folder / name;
 }
 
-platform::Path write(std::string_view text, const platform::Path& file) {
-    platform::files::createFolder(file.parent_path());
-    platform::files::clearAbandoned(file.parent_path());
-    return underName(file, [&](const platform::Path& target) { platform::files::write(target, text); });
+std::optional<platform::Path> write(std::string_view text, const platform::Path& file,
+                                    const std::optional<std::string>& before) {
+    namespace files = platform::files;
+    files::createFolder(file.parent_path());
+    files::clearAbandoned(file.parent_path());
+    bool isWritten = false;
+    const platform::Path written = underName(file, [&](const platform::Path& target) {
+        isWritten = files::write(target, text, [&] { return files::readIfPresent(target) == before; });
+    });
+    return isWritten ? std::optional(written) : std::nullopt;
 }
 
 platform::Path rename(const platform::Path& file, const Meeting& meeting) {

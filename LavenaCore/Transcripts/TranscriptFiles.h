@@ -3,6 +3,7 @@
 #include "LavenaCore/Records/Meeting.h"
 #include "Platform/System/Path.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,8 +20,10 @@ std::string fileName(const Meeting& meeting);
 platform::Path file(const Meeting& meeting, const platform::Path& folder);
 
 /// Replaces the file in one step and makes its folder; clears what writes that were killed left there.
-/// Returns where it is then; throws platform::FileError.
-platform::Path write(std::string_view text, const platform::Path& file);
+/// Returns where it is then, or nothing if it doesn't say `before` any more: what somebody has saved
+/// meanwhile stays. Throws platform::FileError.
+std::optional<platform::Path> write(std::string_view text, const platform::Path& file,
+                                    const std::optional<std::string>& before = {});
 
 /// Gives the meeting's file the name of its title, and returns where it is then. Overwrites nothing; a file
 /// that can't be moved keeps its name.

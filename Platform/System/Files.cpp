@@ -289,13 +289,19 @@ void clearAbandonedFolders(const Path& folder) {
 }
 
 void write(const Path& file, std::string_view content) {
+    write(file, content, [] { return true; });
+}
+
+bool write(const Path& file, std::string_view content, const std::function<bool()>& isWanted) {
     struct stat old;
     bool exists = stat(file.c_str(), &old) == 0;
     if (exists && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode)) {
         // A device or a pipe, as in "/dev/stdout", is written to and never replaced.
+        if (!isWanted()) return false;
         File target(file, File::Mode::write);
         target.write(content);
-        return target.close();
+        target.close();
+        return true;
     }
     Path place = followingLinks(file);
     Leftover temporary(unusedNameBeside(place));
@@ -304,9 +310,11 @@ void write(const Path& file, std::string_view content) {
     if (exists) giveRights(temporary.path(), old.st_mode & 07777);
     target.flushToDisk();
     target.close();
+    if (!isWanted()) return false;
     if (rename(temporary.path().c_str(), place.c_str()) != 0) fail("write", file);
     temporary.keep();
     flushFolder(folderOf(place));
+    return true;
 }
 
 std::optional<Info> info(const Path& path) { return infoOf(path, true); }

@@ -49,8 +49,18 @@ TEST(TranscriptFilesTests, WritesWhateverTheTitle) {
     const platform::TemporaryFolder folder;
     for (const std::string letter : {"a", "ж", "語", "👩‍👩‍👧"}) {
         const auto file = TranscriptFiles::file(titled(repeated(letter, 200)), folder / "new" / "folder");
-        EXPECT_EQ(platform::files::read(TranscriptFiles::write("text", file)), "text");
+        EXPECT_EQ(platform::files::read(*TranscriptFiles::write("text", file)), "text");
     }
+}
+
+TEST(TranscriptFilesTests, WhatSomebodyHasSavedMeanwhileStays) {
+    const platform::TemporaryFolder folder;
+    const auto file = *TranscriptFiles::write("his", folder / "Plan.md");
+    EXPECT_FALSE(TranscriptFiles::write("new", file, "ours"));
+    EXPECT_FALSE(TranscriptFiles::write("new", file)) << "there was none";
+    EXPECT_EQ(platform::files::read(file), "his");
+    EXPECT_TRUE(TranscriptFiles::write("new", file, "his"));
+    EXPECT_THAT(names(folder.path()), ElementsAre("Plan.md"));
 }
 
 TEST(TranscriptFilesTests, FindsAFileThatADiskOfAnotherSystemHolds) {
@@ -71,7 +81,7 @@ TEST(TranscriptFilesTests, ClearsOnlyWhatKilledWritesLeft) {
     for (const std::string& name : {old, other})
         std::filesystem::last_write_time(folder / name, std::filesystem::file_time_type::clock::now() -
                                                             std::chrono::hours(2));
-    platform::files::remove(TranscriptFiles::write("", folder / "new"));
+    platform::files::remove(*TranscriptFiles::write("", folder / "new"));
     EXPECT_THAT(names(folder.path()), testing::UnorderedElementsAre(recent, other));
 }
 

@@ -67,7 +67,7 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
          {"Sorry, I can't."}},
         {"Dr. Smith isn't here yet.", "Dr. Smith isn't hear yet. No?", {"No?"}},
         {"Thank you all. See you on the 3. May.", "Sank you all. See you on the 3. May.", {}},
-        {"你好。你是谁？", "你好。你是谁？我是安娜。", {"我是安娜。"}},
+        {"你好。明天几点开会？", "你好。明天几点开灰？我是安娜。", {"我是安娜。"}}, // one character misheard
         {"Yes, your picture is frozen.", "Yes. I can hear you.", {"Yes. I can hear you."}},
         {quiet, "Yes. Tuesday?", {"Yes. Tuesday?"}},
         {quiet, "We look at the budget first. Marek has the list.", {}},

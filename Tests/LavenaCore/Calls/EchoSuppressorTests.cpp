@@ -109,6 +109,12 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     suppressor.submit(question, 4);
     suppressor.submit(me(1.1, 4.2, question.text), 4);
     EXPECT_EQ(suppressor.suppressedCount(), 1) << "a language without blanks";
+
+    suppressor = {};
+    suppressor.submit({Speaker::others, 0.8, 2.7, "Until Friday.", {{" Until Friday.", 1, 2}}}, 3);
+    suppressor.submit({Speaker::others, 12.8, 14.7, "Bring the list.", {{" Bring the list.", 13, 14}}}, 15);
+    suppressor.submit(me(0.9, 21, "Until Friday. Bring the list."), 21);
+    EXPECT_EQ(suppressor.suppressedCount(), 1) << "in a noisy room";
 }
 
 TEST(EchoSuppressorTests, HoldsTheUsersWordsForFourSeconds) {

@@ -22,6 +22,8 @@ public:
                 data / "models" / "models" / lavena::ModelLocator::repo / "openai_whisper-mini");
         install("voices-mini/speaker-diarization", data / "models" / "diarization" / "speaker-diarization");
         files::write(data / "settings.json", R"({"speechModel": "mini"})");
+        files::write(home / "shell", "#!/bin/sh\nprintf '%s' \"$HOME/.local/bin\"\n");
+        std::filesystem::permissions(home / "shell", std::filesystem::perms::owner_all);
     }
 
     platform::ChildResult run(const std::vector<std::string>& arguments) const {
@@ -32,6 +34,7 @@ public:
         variables["HOME"] = home.path();
         variables["XDG_DATA_HOME"] = home / "data";
         variables["TMPDIR"] = home / "tmp";
+        variables["SHELL"] = home / "shell"; // his programs come before those that this computer may have
         for (const auto& [name, value] : environment) variables[name] = value;
         return {.program = program_, .arguments = arguments, .environment = variables};
     }

@@ -1,6 +1,5 @@
 #include "LavenaCore/Assistant/CLILocator.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
-#include "Tests/LavenaCore/Assistant/Program.h"
 #include "Tests/lavena_cli/Program.h"
 #include "lavena_cli/CommandLine.h"
 
@@ -14,12 +13,6 @@ namespace {
 
 class AskTests : public testing::Test {
 protected:
-    AskTests() {
-        // Its answer comes before the folders where this computer may have real ones.
-        program.environment["SHELL"] =
-            test::program(program.home / "shell", "printf '%s' \"$HOME/.local/bin\"");
-    }
-
     /// A local AI program that writes down what it is asked, and answers with these lines.
     void install(const std::string& name, const std::string& answer) const {
         const platform::Path file = program.home / ".local/bin" / name;

@@ -34,8 +34,7 @@ echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"typ
         std::filesystem::permissions(lavena.home.path(), std::filesystem::perms::owner_all);
         lavena.environment = {{"QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1"},
                               {"XDG_RUNTIME_DIR", lavena.home.path().string()},
-                              {"LANG", "en_US.UTF-8"},
-                              {"SHELL", "/bin/sh"}};
+                              {"LANG", "en_US.UTF-8"}};
     }
 
     void waitFor(const std::string& event, const std::function<bool()>& hasHappened) {

@@ -119,9 +119,10 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
     Jobs& jobs = *jobs_;
     jobs.background.run(
         jobs.dataWork,
-        [store = jobs.store, keeper = jobs.keeper, id, trimmed] {
+        [store = jobs.store, keeper = jobs.keeper, folder = jobs.state.settings.transcriptFolderURL(), id,
+         trimmed] {
             const auto before = store->meeting(id);
-            keeper->outdate(id);
+            keeper->outdate(id, folder);
             store->renameMeeting(id, trimmed);
             return before;
         },

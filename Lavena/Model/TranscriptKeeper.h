@@ -42,7 +42,9 @@ public:
     void expect(std::int64_t meetingId);
     /// What is stored of the meeting changes, and the file that it may have with it, whatever happens until
     /// that is written. Any thread.
-    void outdate(std::int64_t meetingId) { records_.outdate(meetingId); }
+    void outdate(std::int64_t meetingId, const platform::Path& folder) {
+        records_.outdate(meetingId, folder);
+    }
     /// The meetings that are over and whose files are unfinished. Throws StoreError.
     std::vector<std::int64_t> unfinishedMeetings() const;
     /// Of a deleted meeting the file stays, and nothing else.

@@ -69,10 +69,10 @@ void TranscriptRecords::expect(const Meeting& meeting) {
     store(record);
 }
 
-void TranscriptRecords::outdate(std::int64_t meetingId) {
+void TranscriptRecords::outdate(std::int64_t meetingId, const platform::Path& folder) {
     const std::lock_guard lock(mutex_);
     const auto stored = std::ranges::find(records_, meetingId, &TranscriptRecord::meetingId);
-    if (stored == records_.end() || stored->file.empty()) return;
+    if (stored == records_.end() || stored->file != folder / stored->file.filename()) return;
     TranscriptRecord record = *stored;
     record.isUnfinished = true;
     store(record);

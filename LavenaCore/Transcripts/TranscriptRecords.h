@@ -33,8 +33,8 @@ public:
     void set(const TranscriptRecord& record);
     /// The meeting is to have a file, and that is unfinished.
     void expect(const Meeting& meeting);
-    /// The file is unfinished, if there ever was one.
-    void outdate(std::int64_t meetingId);
+    /// The file is unfinished, if it was last in this folder.
+    void outdate(std::int64_t meetingId, const platform::Path& folder);
     void remove(std::int64_t meetingId);
     std::vector<std::int64_t> unfinishedMeetings() const;
 

@@ -240,6 +240,13 @@ TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
     EXPECT_THAT(text(), testing::StartsWith("# Plan 10:30/Q3\n"));
 
     const auto kept = file();
+    // There is no file of it in the folder that the user has chosen since.
+    model->update([&](LavenaSettings& settings) { settings.transcriptFolder = (folder / "other").string(); });
+    model->renameMeeting(id, "Costs");
+    settle();
+    pass(60);
+    EXPECT_FALSE(platform::files::exists(folder / "other"));
+
     model->deleteMeeting(id);
     settle();
     EXPECT_THAT(titles(), IsEmpty());

@@ -117,7 +117,9 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
         file = *written;
     }
     record.file = TranscriptFiles::rename(file, meeting);
-    record.isUnfinished = meeting.isOngoing();
+    // On a slow disk all that takes its time, and the meeting may have another title by now.
+    const auto now = store_->meeting(meetingId);
+    record.isUnfinished = meeting.isOngoing() || (now && now->title != meeting.title);
     records_.set(record);
     return {record.file, hadNewNames};
 }

@@ -31,7 +31,7 @@ public:
         bool hadNewNames = false;           ///< they are stored now
     };
     /// Takes in the names and brings the file up to date, with the name for the meeting's title. Throws
-    /// platform::FileError and StoreError; the file is then as it was, and counts as unfinished.
+    /// platform::FileError and StoreError; the file then counts as unfinished.
     Result write(std::int64_t meetingId, const platform::Path& folder);
     /// The same for a file that is there or still expected: one that its user has deleted stays so.
     Result update(std::int64_t meetingId, const platform::Path& folder);

@@ -93,7 +93,7 @@ std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder,
         if (file) takeBack(writingError);
         return file;
     } catch (const StoreError&) {
-        // The file is as it was; the next write tries again.
+        // The next write tries again.
     } catch (const std::exception& failure) {
         if (isRetry) return std::nullopt;
         writingError = L::transcriptFileFailed(folder.string(), reason(failure, folder));

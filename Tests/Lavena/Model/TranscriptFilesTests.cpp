@@ -1,3 +1,4 @@
+#include "LavenaCore/Storage/Database.h"
 #include "LavenaCore/Transcripts/TranscriptRecords.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
@@ -426,6 +427,18 @@ TEST_F(TranscriptFilesTests, WhatChangedInTheLastMomentIsWrittenAtTheNextStart) 
     endInThisMoment();
     EXPECT_THAT(file().string(), testing::EndsWith(" Budget.md"));
     EXPECT_THAT(text(), testing::StartsWith("# Budget\n"));
+}
+
+TEST_F(TranscriptFilesTests, ATitleThatIsStoredDuringAWriteReachesTheFile) {
+    const auto id = storeMeeting();
+    start();
+    reveal(id);
+    Database(services.databasePath, false)
+        .execute("CREATE TRIGGER meanwhile AFTER INSERT ON meeting_speakers "
+                 "BEGIN UPDATE meetings SET title = 'Budget'; END");
+    edit("Speaker 1 =", "Speaker 1 = Anna");
+    pass(120);
+    EXPECT_THAT(file().string(), testing::EndsWith(" Budget.md"));
 }
 
 /// The application is killed during a meeting, some seconds after its file was written.

@@ -36,6 +36,8 @@ struct LiveMeeting {
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
     std::int64_t utterances = 0;                          ///< reported so far
+    std::string microphoneError = {};                     ///< the last that was shown
+    double microphoneErrorSeconds = 0;                    ///< from the meeting's start
 };
 
 /// The fields of AppModel, and the steps of its operations. They stand in groups, one for each source file.

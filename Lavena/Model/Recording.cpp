@@ -91,7 +91,11 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
     };
     pipeline->onSourceError = [this, mailbox](Speaker speaker, const std::exception_ptr& failure) {
         mailbox->post([this, speaker, failure] {
-            model.showError(speaker == Speaker::others ? L::systemAudioStopped() : L::describe(failure));
+            if (speaker == Speaker::others) return model.showError(L::systemAudioStopped());
+            model.showError(L::describe(failure));
+            if (!live) return;
+            live->microphoneError = L::describe(failure);
+            live->microphoneErrorSeconds = model.meetingTime() - live->startedAt;
         });
     };
 
@@ -137,7 +141,12 @@ void AppModel::Jobs::stored(const Segment& segment) {
     takeBack(storingError); // what waited for room comes first
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
-    if (live && live->id == segment.meetingId) ++live->utterances;
+    if (live && live->id == segment.meetingId) {
+        ++live->utterances;
+        // The user has plugged in another microphone, or the same one again.
+        if (segment.speaker == Speaker::me && segment.start > live->microphoneErrorSeconds)
+            takeBack(live->microphoneError);
+    }
     changed(Change::counts);
     if (!isShown(segment.meetingId)) return;
     const auto order = [](const Segment& a, const Segment& b) {

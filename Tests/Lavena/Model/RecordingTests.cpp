@@ -116,6 +116,25 @@ TEST_F(RecordingTests, WhatASourceFindsWrongWhileItStartsStaysToBeRead) {
     EXPECT_FALSE(state().banner);
 }
 
+TEST_F(RecordingTests, ALostMicrophoneIsNoLongerReportedOnceTheUserIsHeardAgain) {
+    platform::Stream<bool> mayRecognise;
+    start();
+    record();
+    recogniser->before = [&] { mayRecognise.next(); };
+    microphone->say();
+    loop.advance(5);
+    microphone->onError(std::make_exception_ptr(
+        AudioCaptureError(AudioCaptureError::Case::deviceChangeFailed, "no input device")));
+    waitFor([&] { return bool(state().banner); });
+    mayRecognise.finish();
+    waitFor([&] { return state().segments.size() == 1; }); // what he said before
+    EXPECT_TRUE(state().banner);
+    microphone->hand(std::vector<float>(16'000 * 10, 0));
+    microphone->say();
+    waitFor([&] { return state().segments.size() == 2; });
+    EXPECT_FALSE(state().banner);
+}
+
 TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     struct Watcher : AppObserver {
         void segmentsReplaced() override { places.clear(); }

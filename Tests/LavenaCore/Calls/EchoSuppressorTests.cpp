@@ -115,6 +115,10 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     suppressor.submit({Speaker::others, 12.8, 14.7, "Bring the list.", {{" Bring the list.", 13, 14}}}, 15);
     suppressor.submit(me(0.9, 21, "Until Friday. Bring the list."), 21);
     EXPECT_EQ(suppressor.suppressedCount(), 1) << "in a noisy room";
+    suppressor.submit({Speaker::others, 30, 32, "Is the report ready?", {{" Is the report ready?", 30, 31}}},
+                      32);
+    suppressor.submit(me(30.1, 50, "Yes, the report is ready."), 50);
+    EXPECT_EQ(suppressor.suppressedCount(), 1) << "there, with headphones";
 }
 
 TEST(EchoSuppressorTests, HoldsTheUsersWordsForFourSeconds) {

@@ -9,7 +9,8 @@ list(TRANSFORM programs REPLACE "(.+)" "$<TARGET_FILE:\\1>" OUTPUT_VARIABLE file
 add_custom_command(OUTPUT ${notices}
   COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/share/lavena
   COMMAND ${CMAKE_SOURCE_DIR}/tools/notices ${files} > ${notices}
-  DEPENDS ${programs} tools/notices)
+  DEPENDS ${programs} tools/notices
+  VERBATIM)
 add_custom_target(application ALL DEPENDS ${notices})
 set(icons share/icons/hicolor/scalable/apps)
 configure_file(Resources/desktop/local.lavena.Lavena.svg ${CMAKE_BINARY_DIR}/${icons}/local.lavena.Lavena.svg COPYONLY)

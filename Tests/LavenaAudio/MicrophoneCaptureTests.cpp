@@ -115,7 +115,7 @@ TEST_F(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
     capture.stop();
     ASSERT_GT(beginnings.size(), 5u);
     for (std::size_t i = 1; i < beginnings.size(); ++i)
-        EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.2);
+        EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.05);
     EXPECT_NEAR(beginnings.back(), platform::clocks::steadySeconds(), 0.8);
 }
 

@@ -29,22 +29,10 @@ std::string digest(std::string_view file) {
     return platform::Digest::hex(platform::Digest::Kind::sha1, SpeakerSection::transcriptPart(file));
 }
 
-/// From now on a file that says this is ours.
-void claim(std::string_view file, TranscriptRecord& record) {
-    const std::string version = digest(file);
+/// From now on a file with this digest is ours.
+void claim(const std::string& version, TranscriptRecord& record) {
     std::erase(record.versions, version); // the latest stands at the end
     record.versions.push_back(version);
-}
-
-bool isKnown(std::string_view file, const TranscriptRecord& record) {
-    return std::ranges::find(record.versions, digest(file)) != record.versions.end();
-}
-
-bool hasNewNames(std::string_view file, const std::map<int, std::string>& stored) {
-    return std::ranges::any_of(SpeakerSection::names(file), [&](const auto& typed) {
-        const auto known = stored.find(typed.first);
-        return typed.second != (known != stored.end() ? std::optional(known->second) : std::nullopt);
-    });
 }
 
 /// In the time zone in which its file was made.
@@ -68,24 +56,30 @@ std::optional<Path> TranscriptKeeper::find(const Meeting& meeting, const Path& f
     return files::exists(named) ? std::optional(named) : std::nullopt;
 }
 
-/// Finds the file, and notes where it is. It is ours, too, if nobody knows who wrote it, as in a folder from
-/// another computer, and it says what is stored.
-std::optional<Path> TranscriptKeeper::recognise(const Meeting& meeting, const Path& folder) {
-    const auto file = find(meeting, folder);
-    if (!file) return file;
+/// Tells whether this text of a file is ours: we have written it, or nobody knows who did, as in a folder
+/// from another computer, and it says what is stored. The record knows it from then on.
+bool TranscriptKeeper::recognise(std::string_view file, const Meeting& meeting, TranscriptRecord& record) {
+    const std::string version = digest(file);
+    if (std::ranges::find(record.versions, version) != record.versions.end()) return true;
+    auto transcript = StoredTranscript::read(*store_, meeting.id);
+    if (!transcript) return false;
+    transcript->meeting = inItsZone(meeting, record);
+    const bool isStored = std::ranges::any_of(allLanguages, [&](Language language) {
+        transcript->formatter.language = language;
+        return digest(transcript->markdown()) == version;
+    });
+    if (isStored) claim(version, record);
+    return isStored;
+}
+
+/// Reads the file, and notes whose and where it is: so it is found under another title and after a journey.
+std::string TranscriptKeeper::examine(const Path& file, const Meeting& meeting) {
     TranscriptRecord record = records_.find(meeting);
-    record.file = *file;
-    const std::string found = files::readIfPossible(*file);
-    auto transcript = isKnown(found, record) ? std::nullopt : StoredTranscript::read(*store_, meeting.id);
-    if (transcript) {
-        transcript->meeting = inItsZone(meeting, record);
-        for (const Language language : allLanguages) {
-            transcript->formatter.language = language;
-            if (digest(transcript->markdown()) == digest(found)) claim(found, record);
-        }
-    }
+    record.file = file;
+    std::string text = files::readIfPossible(file);
+    recognise(text, meeting, record);
     records_.set(record);
-    return file;
+    return text;
 }
 
 // Writing
@@ -97,20 +91,24 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
         return {};
     }
     Meeting& meeting = transcript->meeting;
-    const auto known = recognise(meeting, folder);
-    records_.expect(meeting); // until all is done
+    const auto known = find(meeting, folder);
     TranscriptRecord record = records_.find(meeting);
+    if (known) record.file = *known;
+    record.isUnfinished = true; // until all is done
+    records_.set(record);
     meeting = inItsZone(meeting, record);
     Path file = known.value_or(TranscriptFiles::file(meeting, folder));
 
     const auto found = files::readIfPresent(file);
+    // A file in which somebody has changed more than the names is his.
+    const bool mayWrite = !found || (recognise(*found, meeting, record) && !SpeakerSection::hasNotes(*found));
+    records_.set(record); // before the names, which stand in the transcript, too
     const bool hadNewNames = found && store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
-    // A file in which somebody has changed more than the names is his.
-    if (!found || (isKnown(*found, record) && !SpeakerSection::hasNotes(*found))) {
+    if (mayWrite) {
         const std::string text = transcript->markdown();
-        claim(text, record);
+        claim(digest(text), record);
         records_.set(record); // before the file: whoever is killed in between knows either version
         const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
         if (!written) return {file, hadNewNames}; // somebody has saved it meanwhile: the next time
@@ -138,7 +136,7 @@ TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const 
 }
 
 TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& before, const Path& folder) {
-    recognise(before, folder); // by the name that it still has
+    if (const auto file = find(before, folder)) examine(*file, before); // by the name that it still has
     return update(before.id, folder);
 }
 
@@ -168,9 +166,8 @@ std::vector<std::int64_t> TranscriptKeeper::meetingsWithNewNames(const std::vect
         platform::checkCancellation(); // a slow disk takes its time over each
         const auto file = find(meeting, folder);
         if (!file || !hasChanged(*file)) continue;
-        recognise(meeting, folder); // so that it is found after a journey, too
-        if (hasNewNames(files::readIfPossible(*file), store_->speakerNames(meeting.id)))
-            found.push_back(meeting.id);
+        const auto typed = SpeakerSection::names(examine(*file, meeting));
+        if (!changedNames(typed, store_->speakerNames(meeting.id)).empty()) found.push_back(meeting.id);
     }
     return found;
 }

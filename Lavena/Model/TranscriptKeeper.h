@@ -8,6 +8,8 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string>
+#include <string_view>
 #include <tuple>
 #include <vector>
 
@@ -56,7 +58,8 @@ public:
                                                    const platform::Path& folder);
 
 private:
-    std::optional<platform::Path> recognise(const Meeting& meeting, const platform::Path& folder);
+    bool recognise(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
+    std::string examine(const platform::Path& file, const Meeting& meeting);
     bool hasChanged(const platform::Path& file);
 
     const std::shared_ptr<TranscriptStore> store_;

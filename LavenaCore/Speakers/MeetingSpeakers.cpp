@@ -135,4 +135,13 @@ std::vector<MeetingSpeakers::Summary> MeetingSpeakers::summaries(const std::vect
     return result;
 }
 
+std::map<int, std::optional<std::string>> changedNames(std::map<int, std::optional<std::string>> typed,
+                                                       const std::map<int, std::string>& stored) {
+    std::erase_if(typed, [&](const auto& entry) {
+        const auto known = stored.find(entry.first);
+        return entry.second == (known != stored.end() ? std::optional(known->second) : std::nullopt);
+    });
+    return typed;
+}
+
 } // namespace lavena

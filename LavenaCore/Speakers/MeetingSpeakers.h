@@ -68,4 +68,8 @@ private:
     std::vector<std::optional<int>> speakersOf(std::span<const TimedWord> spoken) const;
 };
 
+/// Of the names typed, or taken away, those that differ from the stored ones.
+std::map<int, std::optional<std::string>> changedNames(std::map<int, std::optional<std::string>> typed,
+                                                       const std::map<int, std::string>& stored);
+
 } // namespace lavena

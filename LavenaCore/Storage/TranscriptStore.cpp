@@ -343,11 +343,7 @@ void TranscriptStore::replaceSpeakerTurns(std::int64_t meetingId, const std::vec
 bool TranscriptStore::setSpeakerNames(std::int64_t meetingId,
                                       const std::map<int, std::optional<std::string>>& names) {
     const auto held = lockForWriting();
-    auto changed = names;
-    std::erase_if(changed, [stored = readNames(*database_, meetingId)](const auto& entry) {
-        const auto known = stored.find(entry.first);
-        return entry.second == (known != stored.end() ? std::optional(known->second) : std::nullopt);
-    });
+    const auto changed = changedNames(names, readNames(*database_, meetingId));
     if (changed.empty()) return false;
     database_->transaction([&] {
         for (const auto& [speaker, name] : changed) {

@@ -5,6 +5,7 @@
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/Support/Script.h"
 
 #include <map>
 #include <string>
@@ -22,8 +23,7 @@ public:
                 data / "models" / "models" / lavena::ModelLocator::repo / "openai_whisper-mini");
         install("voices-mini/speaker-diarization", data / "models" / "diarization" / "speaker-diarization");
         files::write(data / "settings.json", R"({"speechModel": "mini"})");
-        files::write(home / "shell", "#!/bin/sh\nprintf '%s' \"$HOME/.local/bin\"\n");
-        std::filesystem::permissions(home / "shell", std::filesystem::perms::owner_all);
+        test::program(home / "shell", "printf '%s' \"$HOME/.local/bin\"");
     }
 
     platform::ChildResult run(const std::vector<std::string>& arguments) const {

@@ -1,5 +1,6 @@
 #include "LavenaCore/Assistant/CLILocator.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
+#include "Tests/Support/Script.h"
 #include "Tests/lavena_cli/Program.h"
 #include "lavena_cli/CommandLine.h"
 
@@ -15,11 +16,9 @@ class AskTests : public testing::Test {
 protected:
     /// A local AI program that writes down what it is asked, and answers with these lines.
     void install(const std::string& name, const std::string& answer) const {
-        const platform::Path file = program.home / ".local/bin" / name;
-        platform::files::createFolder(file.parent_path());
-        platform::files::write(file, "#!/bin/sh\necho \"$@\" >" + asked.string() + "\ncat >>" +
-                                         asked.string() + "\ncat <<'END'\n" + answer + "END\n");
-        std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+        test::program(program.home / ".local/bin" / name, "echo \"$@\" >" + asked.string() + "\ncat >>" +
+                                                              asked.string() + "\ncat <<'END'\n" + answer +
+                                                              "END");
     }
     static std::string piece(const std::string& text) {
         return R"({"type":"stream_event","event":{"type":"content_block_delta","delta":{"type":"text_delta","text":")" +

@@ -1,8 +1,8 @@
 #include "Lavena/Texts/L.h"
 #include "Tests/Lavena/Model/ScriptedAnswer.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
-#include "Tests/LavenaCore/Assistant/Program.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/Script.h"
 
 using namespace lavena;
 using testing::ElementsAre;

@@ -6,6 +6,7 @@
 #include "Platform/Process/ChildProcess.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
+#include "Tests/Support/Script.h"
 
 #include <QAccessible>
 #include <QClipboard>
@@ -303,14 +304,11 @@ TEST_F(SetupViewTests, ANewVersionIsOfferedAndAFailedCheckSaysSo) {
 TEST_F(SetupViewTests, CopiedCommandsRegisterAServerThatAnswers) {
     const auto programs = folder / "My $HOME \"Apps\"", tools = folder / "tools";
     platform::files::createFolder(programs);
-    platform::files::createFolder(tools);
     std::filesystem::create_symlink(LAVENA_MCP, programs / "lavena-mcp");
     services.transcriptServer = programs / "lavena-mcp";
-    for (const char* name : {"claude", "codex", "gemini"}) {
-        platform::files::write(tools / name, "#!/bin/sh\nprintf '%s\\n' \"${0##*/}\" \"$@\" > '" +
-                                                 (folder / "recorded").string() + "'\n");
-        std::filesystem::permissions(tools / name, std::filesystem::perms::owner_all);
-    }
+    for (const char* name : {"claude", "codex", "gemini"})
+        test::program(tools / name,
+                      "printf '%s\\n' \"${0##*/}\" \"$@\" > '" + (folder / "recorded").string() + "'");
     store("Budget", {"Hello."});
     open(SetupPane::files);
 

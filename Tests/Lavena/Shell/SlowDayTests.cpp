@@ -6,6 +6,7 @@
 #include "Tests/Support/InstalledProgram.h"
 #include "Tests/Support/PrivateSessionBus.h"
 #include "Tests/Support/PrivateSoundServer.h"
+#include "Tests/Support/Script.h"
 #include "Tests/Support/VirtualDisplay.h"
 
 #include <gmock/gmock.h>
@@ -22,15 +23,10 @@ namespace {
 class SlowDayTests : public testing::Test {
 protected:
     SlowDayTests() {
-        namespace files = platform::files;
-        files::write(lavena.data / "settings.json", R"({"speechModel": "mini", "language": "en",
+        platform::files::write(lavena.data / "settings.json", R"({"speechModel": "mini", "language": "en",
             "onboardingDone": true, "autoRecord": true, "allowLocalPrograms": true, "chatEngine": "claude-code"})");
-        const auto assistant = lavena.home / ".local/bin/claude";
-        files::createFolder(assistant.parent_path());
-        files::write(assistant, "#!/bin/sh\ncat >" + asked.string() + R"(
-echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"type":"text_delta","text":"Five days."}}}'
-)");
-        std::filesystem::permissions(assistant, std::filesystem::perms::owner_all);
+        test::program(lavena.home / ".local/bin/claude", "cat >" + asked.string() + R"(
+echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"type":"text_delta","text":"Five days."}}}')");
         std::filesystem::permissions(lavena.home.path(), std::filesystem::perms::owner_all);
         lavena.environment = {{"QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1"},
                               {"XDG_RUNTIME_DIR", lavena.home.path().string()},

@@ -6,8 +6,8 @@
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/Characters.h"
-#include "Tests/LavenaCore/Assistant/Program.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/Script.h"
 
 #include <gmock/gmock.h>
 

@@ -1,7 +1,7 @@
 #include "LavenaCore/Assistant/CLILocator.h"
 
-#include "Tests/LavenaCore/Assistant/Program.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/Script.h"
 
 #include <gmock/gmock.h>
 

@@ -4,6 +4,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/Script.h"
 
 #include <gmock/gmock.h>
 
@@ -17,10 +18,7 @@ class AutostartTest : public testing::Test {
 protected:
     /// A program with its menu entry, as the install rules leave them.
     platform::Path install(const std::string& prefix) {
-        const platform::Path program = folder_ / prefix / "bin/lavena";
-        files::createFolder(program.parent_path());
-        files::write(program, "#!/bin/sh\n");
-        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+        const auto program = test::program(folder_ / prefix / "bin/lavena", "");
         files::createFolder(folder_ / prefix / "share/applications");
         files::write(
             folder_ / prefix / "share/applications/local.lavena.Lavena.desktop",

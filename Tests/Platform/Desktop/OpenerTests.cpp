@@ -4,6 +4,7 @@
 #include "Tests/Platform/Desktop/BusService.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/PrivateSessionBus.h"
+#include "Tests/Support/Script.h"
 #include "Tests/Support/Server.h"
 
 #include <gmock/gmock.h>
@@ -26,10 +27,10 @@ TEST(Opener, HandsThingsToTheUsersPrograms) {
     const test::ScopedEnvironment system("XDG_DATA_DIRS", (folder / "system").string());
     files::createFolder(folder / "system");
     std::filesystem::create_symlink("/usr/share/mime", folder / "system/mime");
-    const auto program = folder / "viewer", given = folder / "given";
-    files::write(program, "#!/bin/sh\nprintf '%s' \"$1\" >" + given.string() + ".new && mv " +
-                              given.string() + ".new " + given.string() + "\n");
-    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    const auto given = folder / "given";
+    const auto program =
+        test::program(folder / "viewer", "printf '%s' \"$1\" >" + given.string() + ".new && mv " +
+                                             given.string() + ".new " + given.string());
     files::createFolder(folder / "data/applications");
     files::write(folder / "data/applications/viewer.desktop",
                  "[Desktop Entry]\nType=Application\nName=Viewer\nExec=" + program.string() +

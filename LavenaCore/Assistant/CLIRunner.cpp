@@ -73,6 +73,9 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
     }
     environment["TMPDIR"] = folder.path;                // reports of failures have all that was asked
     environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // in a folder that is new to it, it refuses to answer
+    // Claude Code takes what follows an "@" for a file of the user's and sends it along, also where somebody
+    // in the meeting said it.
+    environment["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
 
     LineSplitter lines("\n", onLine);
     const platform::RunOptions limits{.drainSeconds = drainSeconds,

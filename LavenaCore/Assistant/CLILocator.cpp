@@ -65,7 +65,7 @@ std::optional<platform::Path> find(std::string_view name, std::string_view path)
     for (const char* folder : {".local/bin", ".npm-global/bin", ".bun/bin", ".volta/bin",
                                ".local/share/pnpm/bin", ".local/share/pnpm", "bin"})
         folders.push_back(platform::folders::home() / folder);
-    folders.insert(folders.end(), {"/opt/homebrew/bin", "/usr/local/bin"});
+    folders.insert(folders.end(), {"/opt/homebrew/bin", "/home/linuxbrew/.linuxbrew/bin", "/usr/local/bin"});
     // Node's version managers add their folder only where a shell is talked to, so to whoever starts us
     // there, but to no desktop.
     add(platform::environment::get("PATH").value_or(""));

@@ -164,12 +164,17 @@ void TranscriptionPipeline::enqueue(std::vector<Item> items, std::unique_lock<st
     }
 }
 
+/// With their times they tell the others apart. All other words only tell echoes from answers.
+bool TranscriptionPipeline::keepsWords(Speaker speaker) const {
+    return speaker == Speaker::others && speakerAudio_;
+}
+
 void TranscriptionPipeline::recognise(const Item& item) {
     const std::vector<float>& samples = item.utterance.samples;
     const double start = double(item.utterance.startSample) / sampleRate;
     RecognisedSpeech speech;
     try {
-        if (item.speaker == Speaker::others && speakerAudio_) speech = transcriber_->transcribeWords(samples);
+        if (echoSuppression_ || keepsWords(item.speaker)) speech = transcriber_->transcribeWords(samples);
         if (speech.words.empty()) speech.text = transcriber_->transcribe(samples);
     } catch (...) {
         if (onError) onError(std::current_exception());
@@ -205,8 +210,9 @@ void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances
         try {
             for (; !unstored_.empty(); unstored_.pop_front()) {
                 const TranscribedUtterance& next = unstored_.front();
-                stored.push_back(
-                    store_->append({meetingId_, next.start, next.end, next.speaker, next.text, next.words}));
+                NewSegment segment{meetingId_, next.start, next.end, next.speaker, next.text, {}};
+                if (keepsWords(next.speaker)) segment.words = next.words;
+                stored.push_back(store_->append(segment));
             }
         } catch (...) {
             failure = std::current_exception();

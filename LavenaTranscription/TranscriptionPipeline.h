@@ -36,7 +36,7 @@ struct TimedSamples;
 /// not throw.
 class TranscriptionPipeline {
 public:
-    /// With `speakerAudio`, what the others say is also kept there, and their words get times.
+    /// With `speakerAudio`, what the others say is also kept there, and their words are stored with times.
     TranscriptionPipeline(std::shared_ptr<TranscriptStore> store, std::int64_t meetingId,
                           platform::Date meetingStart, std::shared_ptr<SpeechTranscriber> transcriber,
                           HallucinationFilter filter, bool echoSuppression,
@@ -75,6 +75,7 @@ private:
     double provenSeconds() const;
     void ingest(const TimedSamples& sound, Speaker speaker);
     void enqueue(std::vector<Item> items, std::unique_lock<std::mutex> lock);
+    bool keepsWords(Speaker speaker) const;
     void recognise(const Item& item);
     void accept(TranscribedUtterance utterance);
     void persist(std::vector<TranscribedUtterance> utterances);

@@ -113,12 +113,21 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     suppressor = {};
     suppressor.submit({Speaker::others, 0.8, 2.7, "Until Friday.", {{" Until Friday.", 1, 2}}}, 3);
     suppressor.submit({Speaker::others, 12.8, 14.7, "Bring the list.", {{" Bring the list.", 13, 14}}}, 15);
-    suppressor.submit(me(0.9, 21, "Until Friday. Bring the list."), 21);
+    TranscribedUtterance open = me(0.9, 21, "Until Friday. Bring the list.");
+    open.words = {{" Until Friday.", 1.1, 2.1}, {" Bring the list.", 13.1, 14.1}};
+    suppressor.submit(open, 21);
     EXPECT_EQ(suppressor.suppressedCount(), 1) << "in a noisy room";
     suppressor.submit({Speaker::others, 30, 32, "Is the report ready?", {{" Is the report ready?", 30, 31}}},
                       32);
-    suppressor.submit(me(30.1, 50, "Yes, the report is ready."), 50);
-    EXPECT_EQ(suppressor.suppressedCount(), 1) << "there, with headphones";
+    open = me(30.1, 50, "Is the report ready? The report is ready.");
+    open.words = {{" Is the report ready?", 30.1, 31.1}};
+    suppressor.submit(open, 50);
+    open = me(30.1, 50, "Yes, the report is ready.");
+    open.words = {{" Yes, the report is ready.", 32, 33.5}};
+    suppressor.submit(open, 50);
+    std::vector<std::string> texts;
+    for (const auto& part : suppressor.flush()) texts.push_back(part.text);
+    EXPECT_THAT(texts, ElementsAre("The report is ready.", open.text)) << "answers there";
 }
 
 TEST(EchoSuppressorTests, HoldsTheUsersWordsForFourSeconds) {

@@ -31,8 +31,11 @@ void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
 }
 
 void AppModel::finishOnboarding(bool autoRecord, std::string language, bool checkUpdates) {
+    const std::vector<CallAppChoice> apps = callAppChoices();
     update([&](LavenaSettings& settings) {
         settings.autoRecord = autoRecord;
+        // Browsers count once their user has chosen them. With nothing else here, no call would.
+        if (apps.size() == 1 && apps[0].isBrowser) settings.autoApps.push_back(apps[0].key);
         settings.language = std::move(language);
         settings.checkUpdatesAutomatically = checkUpdates;
         settings.onboardingDone = true;

@@ -32,6 +32,7 @@ TEST_F(SettingsTests, AreSavedInTheOrderOfTheirChanges) {
 
 TEST_F(SettingsTests, OfTheFirstRun) {
     platform::files::remove(folder / "data/settings.json");
+    services.installedApplications = [] { return std::set<std::string>{"org.mozilla.firefox"}; };
     start();
     EXPECT_TRUE(model->isFirstRun());
     EXPECT_TRUE(state().showOnboarding);
@@ -47,6 +48,7 @@ TEST_F(SettingsTests, OfTheFirstRun) {
     EXPECT_FALSE(state().showOnboarding);
     EXPECT_EQ(state().loginItem, LoginItemState::disabled);
     EXPECT_TRUE(state().settings.autoRecord);
+    EXPECT_THAT(state().settings.autoApps, testing::Contains("browser")); // nothing else calls here
     EXPECT_EQ(state().settings.language, "de");
 }
 

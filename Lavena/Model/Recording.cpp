@@ -83,7 +83,7 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
             try {
                 std::rethrow_exception(failure);
             } catch (const StoreError& full) {
-                model.showError(storingError = L::describe(full));
+                model.showError(storingError = L::storingFailed(L::describe(full)));
             } catch (const std::exception& lost) {
                 model.showError(L::describe(lost));
             }

@@ -97,7 +97,8 @@ std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder,
     } catch (const std::exception& failure) {
         if (isRetry) return std::nullopt;
         writingError = L::transcriptFileFailed(folder.string(), reason(failure, folder));
-        model.showError(writingError);
+        // That words wait for the same disk is more important.
+        if (!state.banner || state.banner->message != storingError) model.showError(writingError);
     }
     return std::nullopt;
 }

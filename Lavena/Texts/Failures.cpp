@@ -23,6 +23,7 @@ namespace {
 using platform::HttpError;
 
 constexpr Text cancelled{"Przerwano.", "Cancelled."};
+constexpr Text diskFull{"Na dysku brakuje miejsca.", "The disk is full."};
 
 std::string sentence(const CLIRunError& error) {
     switch (error.kind) {
@@ -148,7 +149,7 @@ std::string sentence(const platform::FileError& error) {
     case platform::FileError::Case::denied:
         return filled({"Brak dostępu do „{}”.", "No permission to use “{}”."}, path);
     case platform::FileError::Case::noSpace:
-        return Text{"Na dysku brakuje miejsca.", "The disk is full."}();
+        return diskFull();
     case platform::FileError::Case::notAFolder:
         return filled({"„{}” nie jest folderem.", "“{}” is not a folder."}, path);
     case platform::FileError::Case::isAFolder:
@@ -195,6 +196,8 @@ std::string sentence(const StoreError& error) {
         return databaseFailedTitle() + ".";
     case StoreError::Case::readOnly:
         return Text{"Na tym dysku nie można teraz zapisywać.", "This disk can't be written now."}();
+    case StoreError::Case::full:
+        return diskFull();
     case StoreError::Case::sqlite:
         break;
     }

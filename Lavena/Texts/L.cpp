@@ -27,6 +27,12 @@ std::string transcriptFileFailed(std::string_view folder, std::string_view reaso
         {"Nie udało się zapisać pliku transkrypcji w {}: {}", "Could not save the transcript file in {}: {}"},
         folder, reason);
 }
+std::string storingFailed(std::string_view reason) {
+    return filled(
+        {"Nie zamykaj Laveni, dopóki widzisz ten komunikat: najnowsze wypowiedzi nie są jeszcze zapisane. {}",
+         "Don't quit Lavena while you see this: the latest utterances aren't saved yet. {}"},
+        reason);
+}
 std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder) {
     return filled({"{} Transkrypcje można tylko czytać, tutaj i jako pliki w „{}”.",
                    "{} The transcripts can only be read, here and as files in “{}”."},

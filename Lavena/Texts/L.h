@@ -25,6 +25,8 @@ std::string describe(const std::exception& error);
 std::string describe(const std::exception_ptr& error);
 
 std::string transcriptFileFailed(std::string_view folder, std::string_view reason);
+/// Of a meeting that is recorded, or has just been.
+std::string storingFailed(std::string_view reason);
 /// Where the disk can only be read.
 std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder);
 std::string loginItemFailed(std::string_view reason);

@@ -78,10 +78,7 @@ void Database::refresh() {
 }
 
 void Database::execute(const char* sql) {
-    char* message = nullptr;
-    if (sqlite3_exec(handle_.get(), sql, nullptr, nullptr, &message) == SQLITE_OK) return;
-    const std::unique_ptr<char, decltype(&sqlite3_free)> owned(message, sqlite3_free);
-    throw StoreError(StoreError::Case::sqlite, message ? message : sqlite3_errmsg(handle_.get()));
+    if (sqlite3_exec(handle_.get(), sql, nullptr, nullptr, nullptr) != SQLITE_OK) fail();
 }
 
 void Database::executeWhenFree(const char* sql) {
@@ -112,7 +109,11 @@ void Database::run(const char* begin, const std::function<void()>& body) {
 
 std::int64_t Database::lastInsertedId() const { return sqlite3_last_insert_rowid(handle_.get()); }
 
-void Database::fail() const { throw StoreError(StoreError::Case::sqlite, sqlite3_errmsg(handle_.get())); }
+void Database::fail() const {
+    const bool isFull = sqlite3_errcode(handle_.get()) == SQLITE_FULL;
+    throw StoreError(isFull ? StoreError::Case::full : StoreError::Case::sqlite,
+                     sqlite3_errmsg(handle_.get()));
+}
 
 Statement::Statement(Database& database, const std::string& sql, const std::vector<Argument>& arguments)
     : database_(database) {

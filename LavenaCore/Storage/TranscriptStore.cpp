@@ -75,6 +75,7 @@ std::string describe(StoreError::Case kind, std::string_view message) {
     case StoreError::Case::open:
         return "Cannot open database: " + std::string(message);
     case StoreError::Case::sqlite:
+    case StoreError::Case::full:
         return "SQLite error: " + std::string(message);
     case StoreError::Case::readOnly:
         break;

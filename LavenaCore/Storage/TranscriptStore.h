@@ -23,7 +23,7 @@ class Database;
 
 class StoreError : public platform::Error {
 public:
-    enum class Case { open, sqlite, readOnly };
+    enum class Case { open, sqlite, full, readOnly };
     explicit StoreError(Case kind, std::string_view message = "");
     Case kind;
 };

@@ -75,6 +75,7 @@ TEST(Failures, BecomeOneSentenceInTheReadersLanguage) {
          "“/a/b.md” cannot be used (99999)."},
         {std::make_shared<StoreError>(StoreError::Case::sqlite, "m"),
          "Error in the transcript database: SQLite error: m"},
+        {std::make_shared<StoreError>(StoreError::Case::full), "The disk is full."},
         {std::make_shared<StoreError>(StoreError::Case::readOnly), "This disk can't be written now."},
         {std::make_shared<std::runtime_error>("m"), "An unexpected error occurred: m"},
     };

@@ -222,11 +222,12 @@ AudioProcessor::startStreamingRecordingLive(std::optional<DeviceId> inputDeviceI
     return {stream, [recorder = std::weak_ptr(recorder_), recording] {
                 const auto alive = recorder.lock();
                 if (!alive) return;
+                SampleCallback unused; // goes without the locks, for it may own anything
                 const std::lock_guard control(alive->control);
                 if (alive->recordings != recording) return; // another one has begun
                 alive->stop();
                 const std::lock_guard lock(alive->mutex);
-                alive->callback = nullptr;
+                alive->callback.swap(unused);
             }};
 }
 
@@ -243,8 +244,8 @@ void AudioProcessor::stopRecording() {
 bool AudioProcessor::isRecordingLost() const { return recorder_->isLost; }
 
 void AudioProcessor::resumeRecordingLive(std::optional<DeviceId> inputDeviceID, SampleCallback callback) {
-    const std::lock_guard control(recorder_->control);
     if (callback) recorder_->replaceCallback(std::move(callback));
+    const std::lock_guard control(recorder_->control);
     if (recorder_->microphone && !recorder_->isLost && recorder_->lastInputDevice == inputDeviceID) {
         recorder_->microphone->resume();
     } else {

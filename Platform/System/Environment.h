@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-/// The process environment. Any thread may read while a test changes it; nothing else in the system calls
+/// The process environment. Any thread may read while another changes it; nothing else in the system calls
 /// getenv.
 namespace platform::environment {
 

@@ -22,7 +22,7 @@ struct Downloader {
     std::optional<std::uint64_t> expectedSize = {};
     std::optional<std::string> sha256 = {}; ///< proves the content
     double timeoutSeconds = 10;             ///< of silence
-    /// In a row, of a broken transfer or with a busy server; 5 again after each chunk.
+    /// In a row, of a broken transfer or with a server that is busy or away; 5 again after each chunk.
     int numRetries = 5;
 
     /// Gets the fraction done, at the start and after each chunk of 10 MiB (only the start when the size is

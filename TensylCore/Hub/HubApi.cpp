@@ -47,7 +47,7 @@ bool matchesAny(std::string_view name, const std::vector<std::string>& globs) {
     return std::any_of(globs.begin(), globs.end(), [&](const auto& glob) { return matchesGlob(name, glob); });
 }
 
-/// Asks again while the hub is busy: among the many requests of a snapshot that happens.
+/// Asks again while the hub is busy or away: among the many requests of a snapshot that happens.
 HttpResponse send(const HttpRequest& request) {
     constexpr double longestWait = 4;
     for (double wait = 1;; wait *= 2) {

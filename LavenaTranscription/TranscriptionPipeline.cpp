@@ -23,6 +23,7 @@ constexpr std::int64_t toleratedGap = 8000;
 constexpr double patience = 10;
 /// An utterance ends with more silence than that: what the others begin to say then is no echo in it.
 constexpr double silentEnd = 0.5;
+static_assert(silentEnd < SpeechSegmenter::Config().silenceToClose);
 
 } // namespace
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <optional>
 
@@ -30,13 +29,8 @@ public:
     std::optional<double> throughput() const;
     void setThroughput(std::optional<double> bytesPerSecond);
 
-    /// Called after each change of this counter or one below it, on the thread that changed it, with no lock
-    /// held. Takes the place of the observer before; an empty one ends it.
-    void onChange(std::function<void(const Progress&)> observer);
-
 private:
     struct State;
-    explicit Progress(std::shared_ptr<State> state);
     std::shared_ptr<State> state_;
 };
 

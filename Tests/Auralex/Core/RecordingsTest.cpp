@@ -195,10 +195,10 @@ TEST(RecordingsTest, TellsTheLanguage) {
 }
 
 TEST(RecordingsTest, ProgressEndsAndStartsAnew) {
-    platform::Progress progress = engine().progress();
+    const platform::Progress progress = engine().progress();
     std::vector<double> fractions;
-    progress.onChange([&](const platform::Progress& now) { fractions.push_back(now.fractionCompleted()); });
-    engine().transcribe(samplesOf(recording("en-long.wav")), options);
+    engine().transcribe(samplesOf(recording("en-long.wav")), options, {},
+                        [&](const auto&) { fractions.push_back(progress.fractionCompleted()); });
     EXPECT_TRUE(progress.isFinished());
     EXPECT_TRUE(std::is_sorted(fractions.begin(), fractions.end()));
     EXPECT_TRUE(

@@ -1,27 +1,24 @@
 #include "Platform/Tasks/MainLoop.h"
 #include "Platform/Tasks/Progress.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 using namespace platform;
-using testing::ElementsAre;
 
 TEST(Progress, AddsItsChildrensShares) {
     Progress whole(10), download(200), empty;
-    std::vector<double> seen;
-    whole.onChange([&](const Progress& progress) { seen.push_back(progress.fractionCompleted()); });
     whole.addChild(download, 6);
     whole.addChild(empty, 2); // its total is not known yet
     whole.setCompletedUnits(2);
     download.setCompletedUnits(100);
     EXPECT_EQ(whole.completedUnits(), 2);
+    EXPECT_EQ(whole.fractionCompleted(), 0.5);
     download.setCompletedUnits(200);
     EXPECT_EQ(whole.completedUnits(), 8);
     EXPECT_FALSE(whole.isFinished());
     empty.setTotalUnits(1);
     empty.setCompletedUnits(5); // more than announced
     EXPECT_TRUE(whole.isFinished());
-    EXPECT_THAT(seen, ElementsAre(0, 0, 0.2, 0.5, 0.8, 0.8, 1));
 }
 
 TEST(ManualMainLoop, RunsInTheOrderOfTimeThenOfPosting) {

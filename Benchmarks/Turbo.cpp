@@ -25,7 +25,6 @@
 using platform::MLDictionaryFeatureProvider;
 using platform::MLModel;
 using platform::MLModelConfiguration;
-using platform::MLMultiArray;
 
 namespace {
 

@@ -132,7 +132,6 @@ QFont font(TextSize size, QFont::Weight weight) {
 }
 
 QFont body() { return QApplication::font(); }
-QFont title() { return font(TextSize::title, QFont::DemiBold); }
 QFont caption() { return font(TextSize::caption, QFont::Normal); }
 
 bool isDark() {

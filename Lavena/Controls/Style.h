@@ -28,7 +28,6 @@ int symbolSize();
 enum class TextSize { body, title, caption };
 QFont font(TextSize size, QFont::Weight weight);
 QFont body();
-QFont title();
 QFont caption();
 
 enum class Colour {

@@ -15,7 +15,6 @@ namespace platform {
 
 namespace {
 
-using desktop::Failure;
 using desktop::Object;
 using desktop::Variant;
 

@@ -176,13 +176,4 @@ std::string Regex::replacing(std::string_view text, std::string_view replacement
     return result;
 }
 
-std::string Regex::escaped(std::string_view literal) {
-    std::string result;
-    for (char byte : literal) {
-        if (std::string_view("\\*?+[](){}^$|./").find(byte) != std::string_view::npos) result += '\\';
-        result += byte;
-    }
-    return result;
-}
-
 } // namespace platform

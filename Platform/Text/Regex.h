@@ -50,8 +50,6 @@ public:
     /// lone "$" is itself.
     std::string replacing(std::string_view text, std::string_view replacement) const;
 
-    static std::string escaped(std::string_view literal);
-
 private:
     struct Compiled;
     std::shared_ptr<const Compiled> compiled_;

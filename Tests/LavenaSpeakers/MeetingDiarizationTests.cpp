@@ -14,7 +14,6 @@ using namespace lavena;
 using platform::Stream;
 using platform::Task;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 namespace {
 

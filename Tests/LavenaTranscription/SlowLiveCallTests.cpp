@@ -4,7 +4,6 @@
 #include "LavenaAudio/SystemAudioCapture.h"
 #include "LavenaTranscription/TranscriptionPipeline.h"
 #include "LavenaTranscription/WhisperTranscriber.h"
-#include "Platform/Audio/AudioError.h"
 #include "Platform/System/Host.h"
 #include "Tests/LavenaTranscription/ScriptedMeeting.h"
 #include "Tests/Support/PrivateSoundServer.h"

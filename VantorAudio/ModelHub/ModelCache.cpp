@@ -4,7 +4,6 @@
 #include "Platform/System/Digest.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Cancellation.h"
-#include "Platform/Text/Forms.h"
 #include "Platform/Text/Utf8.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Foundation/AppLogger.h"

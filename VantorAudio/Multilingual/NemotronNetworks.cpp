@@ -16,7 +16,6 @@
 
 namespace vantor::NemotronNetworkFiles {
 
-namespace files = platform::files;
 using platform::MLComputeUnits;
 using platform::Path;
 

@@ -5,7 +5,6 @@
 #include "Platform/System/StandardStreams.h"
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Numbers.h"
-#include "VantorAudio/Recognition/ASRError.h"
 
 #include <fmt/format.h>
 

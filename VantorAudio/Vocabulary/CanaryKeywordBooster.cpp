@@ -3,7 +3,6 @@
 #include "Platform/Text/CodePoints.h"
 #include "Platform/Text/Forms.h"
 #include "Platform/Text/Utf8.h"
-#include "Platform/Text/WhiteSpace.h"
 #include "VantorAudio/Recognition/ASRConstants.h"
 #include "VantorAudio/Vocabulary/ContextBiasingConstants.h"
 #include "VantorAudio/Vocabulary/VocabularyText.h"

@@ -1,7 +1,6 @@
 #include "Auralex/Core/Auralex.h"
 
 #include "Auralex/Audio/FeatureExtractor.h"
-#include "Auralex/Models/WhisperError.h"
 #include "Auralex/Text/TextDecoder.h"
 #include "Platform/System/Files.h"
 #include "Tests/Auralex/Core/CountingEngine.h"

@@ -1,6 +1,5 @@
 #include "Tests/Auralex/Core/CountingEngine.h"
 
-#include "Auralex/Audio/AudioProcessor.h"
 #include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>

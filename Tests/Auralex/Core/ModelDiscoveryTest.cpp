@@ -10,10 +10,8 @@
 #include <gtest/gtest.h>
 
 using namespace auralex;
-using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::Not;
 
 namespace {
 

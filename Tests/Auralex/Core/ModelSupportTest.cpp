@@ -9,7 +9,6 @@ using namespace auralex;
 using platform::Json;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::UnorderedElementsAre;
 
 namespace {
 

@@ -10,7 +10,6 @@
 
 using namespace auralex;
 using testing::ElementsAre;
-using testing::FloatNear;
 
 namespace {
 

@@ -11,7 +11,6 @@
 
 using namespace auralex;
 using testing::ElementsAre;
-using testing::FloatNear;
 using Tokens = std::vector<int>;
 using Words = std::vector<std::string>;
 

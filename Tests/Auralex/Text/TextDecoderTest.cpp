@@ -14,9 +14,7 @@
 #include <numeric>
 
 using namespace auralex;
-using testing::Each;
 using testing::ElementsAre;
-using testing::ElementsAreArray;
 using Tokens = std::vector<int>;
 
 namespace {

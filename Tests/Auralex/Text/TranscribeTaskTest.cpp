@@ -1,6 +1,5 @@
 #include "Auralex/Text/TranscribeTask.h"
 
-#include "Auralex/Models/WhisperError.h"
 #include "Auralex/Text/GreedyTokenSampler.h"
 #include "Platform/Json/Json.h"
 #include "Platform/System/Files.h"

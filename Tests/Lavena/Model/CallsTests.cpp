@@ -3,7 +3,6 @@
 using namespace lavena;
 using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 namespace {
 

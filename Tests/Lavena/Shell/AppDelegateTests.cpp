@@ -2,7 +2,6 @@
 
 #include "Lavena/Shell/MenuContent.h"
 #include "Lavena/Texts/L.h"
-#include "Lavena/Window/MainWindow.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
 #include <QAction>

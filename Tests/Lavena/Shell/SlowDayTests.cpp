@@ -14,7 +14,6 @@
 using platform::ChildProcess;
 using testing::AllOf;
 using testing::HasSubstr;
-using testing::Not;
 
 namespace {
 

@@ -23,7 +23,6 @@
 #include <QScreen>
 
 using namespace lavena;
-using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 

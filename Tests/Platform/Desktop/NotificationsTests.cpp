@@ -2,7 +2,6 @@
 
 #include "Platform/System/Date.h"
 #include "Tests/Platform/Desktop/BusService.h"
-#include "Tests/Support/Environment.h"
 #include "Tests/Support/PrivateSessionBus.h"
 #include "Tests/Support/Server.h"
 

@@ -12,7 +12,6 @@
 #include <cstring>
 #include <filesystem>
 
-using platform::Float16;
 using platform::MLDictionaryFeatureProvider;
 using platform::MLModel;
 using platform::MLMultiArray;

@@ -1,5 +1,4 @@
 #include "Platform/System/Date.h"
-#include "Platform/System/Files.h"
 #include "Tests/Support/Environment.h"
 
 #include <cmath>

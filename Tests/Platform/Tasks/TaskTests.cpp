@@ -7,7 +7,6 @@
 #include <stdexcept>
 
 using namespace platform;
-using testing::ElementsAre;
 
 TEST(Task, GivesItsResultOrThrowsItsFailure) {
     Task<std::string> word([] { return std::string("done"); });

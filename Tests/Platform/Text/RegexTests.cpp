@@ -58,11 +58,8 @@ TEST(RegexTests, GivingUpIsNotTheSameAsNoMatch) {
     EXPECT_EQ(Regex("(?:a|b|c|d|e|f|g|h|i|j){100}").all(std::string(4'000'000, 'j')).size(), 40'000u);
 }
 
-TEST(RegexTests, LetterCaseAndEscaping) {
+TEST(RegexTests, LetterCase) {
     EXPECT_THAT(found(Regex("ŁÓDŹ", {.ignoreCase = true}), "w łodzi, łódź"), ElementsAre("łódź"));
-    const std::string special = "<|a|>.*+?[x](y){2}^$\\/-#&~ ";
-    EXPECT_THAT(found(Regex(Regex::escaped(special)), "a" + special), ElementsAre(special));
-    EXPECT_THAT(found(Regex("[" + Regex::escaped("]") + "]"), "a]"), ElementsAre("]"));
 }
 
 } // namespace

@@ -27,8 +27,8 @@ static std::vector<std::string_view> splitByExpression(std::vector<AddedTokenSpl
     });
     std::string pattern;
     for (const auto& [content, lstrip, rstrip] : tokens)
-        pattern += std::string(pattern.empty() ? "" : "|") + (lstrip ? "\\s*" : "") + "(" +
-                   platform::Regex::escaped(content) + ")" + (rstrip ? "\\s*" : "");
+        pattern += std::string(pattern.empty() ? "" : "|") + (lstrip ? "\\s*" : "") + "(\\Q" + content +
+                   "\\E)" + (rstrip ? "\\s*" : "");
     return split(text, platform::Regex(pattern));
 }
 

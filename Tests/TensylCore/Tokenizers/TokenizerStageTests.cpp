@@ -8,7 +8,6 @@
 #include <gmock/gmock.h>
 
 using namespace tensyl;
-using testing::ElementsAre;
 using Texts = std::vector<std::string>;
 
 TEST(TokenizerStages, Normalizers) {

@@ -4,7 +4,6 @@
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
-#include "VantorAudio/AudioLanguageModel/LFM3AudioError.h"
 #include "VantorAudio/AudioLanguageModel/LFM3AudioManager.h"
 
 #include <fmt/format.h>
@@ -13,7 +12,6 @@
 using namespace vantor;
 using platform::Float16;
 using platform::Path;
-using testing::HasSubstr;
 namespace files = platform::files;
 
 namespace {

@@ -15,7 +15,6 @@
 using namespace vantor;
 using scripted::Array;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::Pair;
 using enum CanaryLanguage;
 

@@ -1,7 +1,6 @@
 #include "Platform/Tasks/Task.h"
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/FolderContents.h"
-#include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ConstantNetwork.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "Tests/VantorAudio/SoundBuffer.h"

@@ -9,7 +9,6 @@
 #include <algorithm>
 
 using namespace vantor;
-using testing::ElementsAre;
 using testing::HasSubstr;
 namespace files = platform::files;
 

@@ -1,7 +1,6 @@
 #include "VantorAudio/Recognition/RnntDecoder.h"
 
 #include "Tests/VantorAudio/Transducer/ScriptedTransducer.h"
-#include "VantorAudio/Recognition/ASRError.h"
 
 #include <gmock/gmock.h>
 

@@ -11,8 +11,6 @@
 #include <random>
 
 using namespace vantor;
-using testing::ElementsAre;
-using testing::ElementsAreArray;
 
 namespace {
 

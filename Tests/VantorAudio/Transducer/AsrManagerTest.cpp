@@ -11,7 +11,6 @@
 
 using namespace vantor;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using Array = platform::MLMultiArray;
 
 /// A recogniser whose networks only count: the preprocessor gives a feature frame for each 160 samples that

@@ -6,7 +6,6 @@
 
 using namespace vantor;
 using testing::DoubleNear;
-using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {

@@ -15,7 +15,6 @@
 using namespace vantor;
 using CtcDPAlgorithm::Match;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using Array = platform::MLMultiArray;
 namespace files = platform::files;
 

@@ -18,7 +18,6 @@ using namespace vantor;
 using platform::Json;
 using platform::Path;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using trainedSpeech::recording;
 namespace files = platform::files;
 

@@ -4,7 +4,6 @@
 #include "VantorAudio/Diarization/Offline/OfflineEmbeddingExtractor.h"
 #include "VantorAudio/Diarization/Offline/SilenceAwareFbank.h"
 #include "VantorAudio/Diarization/Offline/WeightInterpolation.h"
-#include "VantorAudio/Foundation/AudioSampleSource.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

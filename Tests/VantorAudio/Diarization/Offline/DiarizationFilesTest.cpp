@@ -4,7 +4,6 @@
 #include "Tests/Support/Resources.h"
 #include "Tests/VantorAudio/ModelHub/HubTest.h"
 #include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
-#include "VantorAudio/ModelHub/DownloadError.h"
 #include "VantorAudio/ModelHub/ModelHub.h"
 
 using namespace vantor;

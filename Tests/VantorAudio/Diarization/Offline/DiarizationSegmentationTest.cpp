@@ -3,7 +3,6 @@
 #include "VantorAudio/Diarization/Offline/OfflineDiarizationError.h"
 #include "VantorAudio/Diarization/Offline/OfflineDiarizerConfig.h"
 #include "VantorAudio/Diarization/Offline/OfflineSegmentationProcessor.h"
-#include "VantorAudio/Foundation/AudioSampleSource.h"
 #include "VantorAudio/Foundation/VDSPOperations.h"
 
 #include <gmock/gmock.h>

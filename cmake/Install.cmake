@@ -46,7 +46,7 @@ set(CPACK_PACKAGE_VENDOR Lavena)
 set(CPACK_PACKAGE_CONTACT "Lavena <maintainers@lavena.example>")
 set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "writes down who says what in calls and meetings")
 set(CPACK_PACKAGE_DESCRIPTION
-  "Lavena notices a call, writes it down on this computer and answers questions\nabout it. Sound never leaves the machine and is never written to a file.")
+  "Lavena writes down who says what in a call and answers questions about it.\nSound never leaves the machine and is never written to a file.")
 set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
 set(CPACK_STRIP_FILES ON)
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)

@@ -46,9 +46,13 @@ std::optional<bool> DarkMode::wanted() {
 }
 
 void DarkMode::watch(std::optional<bool> known, std::function<void(bool)> tell) {
-    const auto ask = [tell = std::move(tell), known = std::make_shared<std::optional<bool>>(known)] {
-        auto* answer =
-            new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(question()), qGuiApp);
+    // Only the first question may start the service. At logout the window may become active when the service
+    // has gone: started again then, it would hang until long after the next login.
+    const auto ask = [tell = std::move(tell), known = std::make_shared<std::optional<bool>>(known),
+                      mayStart = std::make_shared<bool>(!known)] {
+        QDBusMessage next = question();
+        next.setAutoStartService(std::exchange(*mayStart, false));
+        auto* answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(next), qGuiApp);
         QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, tell, known] {
             answer->deleteLater();
             if (answer->isError()) return;

@@ -35,9 +35,10 @@ void claim(const std::string& version, TranscriptRecord& record) {
     record.versions.push_back(version);
 }
 
-/// In the time zone in which its file was made.
+/// In the time zone in which its file was made. In this computer's own, its clocks may change until the end.
 Meeting inItsZone(Meeting meeting, const TranscriptRecord& record) {
-    meeting.offsetSeconds = record.offsetSeconds;
+    if (record.offsetSeconds != platform::calendar::local(meeting.startedAt).offsetSeconds)
+        meeting.offsetSeconds = record.offsetSeconds;
     return meeting;
 }
 

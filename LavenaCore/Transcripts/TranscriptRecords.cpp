@@ -14,9 +14,10 @@ using platform::Json;
 
 constexpr std::size_t mostRecords = 500; // the window lists no more meetings
 
-Json toJson(const TranscriptRecord& record) {
+/// A long call has hundreds of versions. An editor may still have one of the latest call's open.
+Json toJson(const TranscriptRecord& record, bool isLatest) {
     std::vector<std::string> versions = record.versions;
-    if (!record.isUnfinished && !versions.empty()) versions = {versions.back()}; // a long call has hundreds
+    if (!record.isUnfinished && !isLatest && !versions.empty()) versions = {versions.back()};
     return Json::object({
         {"meetingId", record.meetingId},
         {"startSeconds", record.startSeconds},
@@ -118,7 +119,8 @@ void TranscriptRecords::store(const TranscriptRecord& record) {
 
 void TranscriptRecords::write() const {
     Json::Array array;
-    for (const TranscriptRecord& record : records_) array.push_back(toJson(record));
+    for (const TranscriptRecord& record : records_)
+        array.push_back(toJson(record, &record == &records_.back()));
     try {
         platform::files::write(file_, Json(std::move(array)).write({.pretty = true}));
     } catch (const platform::FileError&) {

@@ -20,7 +20,8 @@ protected:
 
     const platform::TemporaryFolder folder;
     const platform::Path file = folder / "transcript-files.json";
-    const Meeting meeting{1, "Plan", {1741939507.9}}, ofAnotherDatabase{1, "Plan", {1741939508}};
+    const Meeting meeting{1, "Plan", {1741939507.9}}, ofAnotherDatabase{1, "Plan", {1741939508}},
+        later{2, "Budget", {1741943107}};
 };
 
 TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
@@ -35,13 +36,15 @@ TEST_F(TranscriptRecordsTests, OutliveTheApplication) {
     record.isUnfinished = false;
     record.file = "/home/me/My  notes/2025-03-14 09-05-07 Plan.md";
     records.set(record);
-    record.versions = {"34cd"}; // what is finished needs no more
+    EXPECT_EQ(stored(meeting), record) << "an editor may still have an earlier version open";
+    records.expect(later);
+    record.versions = {"34cd"};
 
     const test::ScopedTimeZone tokyo("Asia/Tokyo");
     EXPECT_EQ(stored(meeting), record);
     EXPECT_EQ(stored(meeting).offsetSeconds, hour);
     EXPECT_EQ(stored(ofAnotherDatabase).offsetSeconds, 9 * hour);
-    records.remove(meeting.id);
+    for (const Meeting& each : {meeting, later}) records.remove(each.id);
     EXPECT_EQ(platform::files::read(file), "[]") << "nothing tells of a deleted meeting";
 }
 

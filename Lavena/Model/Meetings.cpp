@@ -143,7 +143,11 @@ void AppModel::deleteMeeting(std::int64_t id) {
     Jobs& jobs = *jobs_;
     if (jobs.live && jobs.live->id == id) return;
     jobs.background.run(
-        jobs.dataWork, [store = jobs.store, id] { store->deleteMeeting(id); },
+        jobs.dataWork,
+        [store = jobs.store, keeper = jobs.keeper, fileWork = jobs.fileWork, id]() mutable {
+            store->deleteMeeting(id);
+            fileWork.add([keeper, id] { keeper->forget(id); }); // behind a write that may still run
+        },
         [this, id](const std::shared_future<void>& result) {
             try {
                 result.get();
@@ -172,7 +176,6 @@ void AppModel::Jobs::emptyJournal() {
 void AppModel::Jobs::deleted(std::int64_t id) {
     const auto position = std::ranges::find(state.meetings, id, &Meeting::id) - state.meetings.begin();
     const bool wasListed = position < std::ssize(state.meetings);
-    fileWork.add([keeper = keeper, id] { keeper->forget(id); }); // behind a write that may still run
     if (const auto answer = answers.extract(id)) answer.mapped().cancel();
     state.chats.erase(id);
     state.segmentCounts.erase(id);

@@ -162,9 +162,8 @@ TEST_F(TranscriptFilesTests, IsFoundAfterAJourney) {
     settle();
     EXPECT_EQ(file(), replacing(made.native(), "Plan", "Budget"));
     model->deleteMeeting(id);
-    settle();
-    model.reset();
     platform::waitForAllTasks();
+    model.reset(); // before the loop has heard of it
     EXPECT_EQ(platform::files::read(records()), "[]") << "nothing tells of it";
 }
 

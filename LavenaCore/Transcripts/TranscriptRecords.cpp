@@ -110,21 +110,23 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
 }
 
 void TranscriptRecords::store(const TranscriptRecord& record) {
-    if (std::ranges::find(records_, record) != records_.end()) return;
+    if (isWritten_ && std::ranges::find(records_, record) != records_.end()) return;
     std::erase_if(records_, [&](const auto& stored) { return stored.meetingId == record.meetingId; });
     records_.push_back(record);
     if (records_.size() > mostRecords) records_.erase(records_.begin());
     write();
 }
 
-void TranscriptRecords::write() const {
+void TranscriptRecords::write() {
     Json::Array array;
     for (const TranscriptRecord& record : records_)
         array.push_back(toJson(record, &record == &records_.back()));
     try {
+        isWritten_ = false;
         platform::files::write(file_, Json(std::move(array)).write({.pretty = true}));
+        isWritten_ = true;
     } catch (const platform::FileError&) {
-        // The object knows them, and tries again with the next change.
+        // The object knows them, and tries again the next time.
     }
 }
 

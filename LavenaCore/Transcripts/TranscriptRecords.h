@@ -41,11 +41,12 @@ public:
 private:
     TranscriptRecord recordOf(const Meeting& meeting) const;
     void store(const TranscriptRecord& record);
-    void write() const;
+    void write();
 
     const platform::Path file_;
     mutable std::mutex mutex_;
     std::vector<TranscriptRecord> records_; ///< the latest changed one at the end
+    bool isWritten_ = true;                 ///< the file has them all
 };
 
 } // namespace lavena

@@ -53,6 +53,9 @@ TEST_F(TranscriptRecordsTests, AreKnownWhereNothingCanBeWritten) {
     TranscriptRecords records(folder.path());
     records.expect(meeting);
     EXPECT_THAT(records.unfinishedMeetings(), ElementsAre(1));
+    platform::files::remove(file);
+    records.expect(meeting);
+    EXPECT_TRUE(stored(meeting).isUnfinished) << "once it can be";
 }
 
 TEST_F(TranscriptRecordsTests, KeepTheTwiceTwoOClockOfAutumnApart) {

@@ -100,13 +100,23 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     meeting = inItsZone(meeting, record);
     Path file = known.value_or(TranscriptFiles::file(meeting, folder));
 
-    const auto found = files::readIfPresent(file);
+    auto found = files::readIfPresent(file);
     // A file in which somebody has changed more than the names is his.
-    const bool mayWrite = !found || (recognise(*found, meeting, record) && !SpeakerSection::hasNotes(*found));
+    bool mayWrite = !found || (recognise(*found, meeting, record) && !SpeakerSection::hasNotes(*found));
     records_.set(record); // before the names, which stand in the transcript, too
     const bool hadNewNames = found && store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
+    if (!mayWrite && record.isBegun && !meeting.isOngoing()) {
+        // His file has the beginning of the call. All of it gets another one, named after the next second.
+        while (files::exists(file)) {
+            ++record.offsetSeconds;
+            meeting = inItsZone(meeting, record);
+            file = TranscriptFiles::file(meeting, folder);
+        }
+        found.reset();
+        mayWrite = true;
+    }
     if (mayWrite) {
         const std::string text = transcript->markdown();
         claim(digest(text), record);
@@ -114,6 +124,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
         const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
         if (!written) return {file, hadNewNames}; // somebody has saved it meanwhile: the next time
         file = *written;
+        record.isBegun = meeting.isOngoing();
     }
     record.file = TranscriptFiles::rename(file, meeting);
     // On a slow disk all that takes its time, and the meeting may have another title by now.

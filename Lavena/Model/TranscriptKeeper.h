@@ -19,8 +19,8 @@ class TranscriptStore;
 
 /// Keeps the meetings' transcript files up to date, and takes in the speakers' names that people type into
 /// them. A file in which somebody has changed more than these is his own from then on: it is read and
-/// renamed, never written. One thread at a time, unless it says otherwise; all of it may take as long as a
-/// slow disk does.
+/// renamed, never written. If he did that during the call, its end brings another file with all of it. One
+/// thread at a time, unless it says otherwise; all of it may take as long as a slow disk does.
 class TranscriptKeeper {
 public:
     explicit TranscriptKeeper(std::shared_ptr<TranscriptStore> store);

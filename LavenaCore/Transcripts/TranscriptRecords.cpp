@@ -25,15 +25,19 @@ Json toJson(const TranscriptRecord& record, bool isLatest) {
         {"isUnfinished", record.isUnfinished},
         {"file", record.file.string()},
         {"versions", versions},
+        {"isBegun", record.isBegun},
     });
 }
 
 TranscriptRecord recordFromJson(const Json& json) {
     const platform::JsonRecord record(json);
-    return {
-        record.required<std::int64_t>("meetingId"), record.required<std::int64_t>("startSeconds"),
-        record.required<int>("offsetSeconds"),      record.required<bool>("isUnfinished"),
-        record.required<std::string>("file"),       record.required<std::vector<std::string>>("versions")};
+    return {record.required<std::int64_t>("meetingId"),
+            record.required<std::int64_t>("startSeconds"),
+            record.required<int>("offsetSeconds"),
+            record.required<bool>("isUnfinished"),
+            record.required<std::string>("file"),
+            record.required<std::vector<std::string>>("versions"),
+            record.valueOr("isBegun", false)};
 }
 
 std::vector<TranscriptRecord> read(const platform::Path& file) {

@@ -18,6 +18,7 @@ struct TranscriptRecord {
     bool isUnfinished = false;         ///< something is still to be written
     platform::Path file;               ///< where it was last; empty before it is made or found
     std::vector<std::string> versions; ///< digests of all that was written there, the latest at the end
+    bool isBegun = false;              ///< the call went on when that was written
 
     bool operator==(const TranscriptRecord&) const = default;
 };

@@ -192,15 +192,22 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
     pass(10);
     EXPECT_THAT(text(), HasSubstr("Utterance 4."));
 
-    edit("Utterance 1.", "Utterance one.");
+    platform::files::remove(file());
     say(5);
     pass(10);
-    EXPECT_THAT(text(), Not(HasSubstr("Utterance 5."))); // it's the user's now
-    platform::files::remove(file());
+    EXPECT_THAT(text(), HasSubstr("Utterance 5."));
+
+    edit("Utterance 1.", "Utterance one."); // it's the user's now
+    const auto his = file();
+    const std::string edited = text();
     say(6);
+    pass(10);
+    EXPECT_EQ(file(), his) << "a program that changes every file would get one each time";
     stop();
-    EXPECT_THAT(text(), HasSubstr("Utterance 6."));
-    EXPECT_THAT(text(), HasSubstr("- End: "));
+    EXPECT_EQ(platform::files::read(his), edited);
+    platform::files::remove(his);
+    EXPECT_THAT(text(),
+                testing::AllOf(HasSubstr("Utterance 1."), HasSubstr("Utterance 6."), HasSubstr("- End: ")));
 }
 
 TEST_F(TranscriptFilesTests, AWriteInBetweenMakesNoOtherMoreFrequent) {
@@ -451,18 +458,23 @@ TEST_F(TranscriptFilesTests, IsFinishedAfterACrash) {
     microphone->say();
     waitFor([&] { return state().segments.size() == 2; });
     platform::files::copy(folder / "data", folder / "crashed");
+    const auto made = file();
     const auto startAgain = [&](const std::string& found) {
         model.reset();
         platform::waitForAllTasks();
         platform::files::remove(folder / "data");
         platform::files::copy(folder / "crashed", folder / "data");
-        platform::files::write(file(), found);
+        platform::files::write(made, found);
         start();
-        return text();
     };
-    EXPECT_THAT(startAgain(begun), testing::AllOf(HasSubstr("Utterance 2."), HasSubstr("- End: ")));
+    const auto isWhole = testing::AllOf(HasSubstr("Utterance 2."), HasSubstr("- End: "));
+    startAgain(begun);
+    EXPECT_THAT(text(), isWhole);
     const std::string edited = replacing(begun, "Utterance 1.", "Utterance one.");
-    EXPECT_EQ(startAgain(edited), edited);
+    startAgain(edited);
+    EXPECT_EQ(platform::files::read(made), edited);
+    platform::files::remove(made);
+    EXPECT_THAT(text(), isWhole); // beside it
 }
 
 } // namespace

@@ -48,7 +48,10 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     entry("talk-beta.desktop", "Name=Small Talk\nExec=\"/opt/Small Talk/talk\" %U\n");
     entry("org.example.Notes.desktop", "Name=Notes\nExec=/usr/bin/python3.11 -u /opt/notes.py %U\n");
     entry("org.example.Helper.desktop", "Name=Helper\nNoDisplay=true\nExec=helper\n");
-    const test::ScopedEnvironment own("XDG_DATA_HOME", "/nowhere"),
+    const auto flatpak = data / "own/flatpak/exports/share/applications";
+    platform::files::createFolder(flatpak);
+    platform::files::write(flatpak / "org.example.Package.desktop", "[Desktop Entry]\nName=Package\n");
+    const test::ScopedEnvironment own("XDG_DATA_HOME", (data / "own").string()),
         shared("XDG_DATA_DIRS", "/none:" + data.path().string());
 
     const auto applicationOfExecutable = [](const char* path,
@@ -63,6 +66,10 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"python3", "/opt/notes.py", "a.txt"}),
               (Application{"org.example.Notes", "Notes"}));
     EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"python3", "/opt/other.py"}), std::nullopt);
+    EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"/usr/bin/python3", "/usr/bin/recorder"}),
+              (Application{"org.example.Recorder", "Sound Recorder"}));
+    EXPECT_EQ(applicationOfExecutable("org.example.Package"),
+              (Application{"org.example.Package", "Package"}));
     EXPECT_EQ(applicationOfExecutable(""), std::nullopt);
     for (const char* zoom : {"/opt/zoom/zoom", "/snap/zoom-client/7/app"})
         EXPECT_EQ(applicationOfExecutable(zoom), (Application{"us.zoom.xos", "Zoom"}));

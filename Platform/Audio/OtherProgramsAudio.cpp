@@ -19,6 +19,7 @@
 #include <span>
 #include <thread>
 #include <utility>
+#include <vector>
 
 namespace platform {
 
@@ -43,12 +44,16 @@ public:
         : stream_(std::move(server), "Other programs", playback.source),
           rate_(playback.source.format.rate),
           channels_(playback.source.channels.channels),
+          outputChannels_(playback.source.format.channels),
           level_(playback.level),
           nextLevel_(playback.level),
           track_(mixed) {}
 
     bool hasEnded() const { return stream_.hasEnded(); }
     bool isOver() const { return hasEnded() && track_.isEmpty(); }
+    /// On PipeWire a recording goes deaf, without an end, when its program moves to an output with another
+    /// number of channels: from a headset to the loudspeakers, say.
+    bool isDeaf(const Playback& now) const { return now.source.format.channels != outputChannels_; }
 
     /// What comes next may have been recorded before the change: better too quiet for a moment than a hundred
     /// times too loud.
@@ -83,7 +88,7 @@ private:
     SoundStream stream_;
     SampleConverter converter_{SoundTrack::sampleRate};
     double rate_;
-    std::size_t channels_;
+    std::size_t channels_, outputChannels_;
     float level_, nextLevel_;
     double levelChanged_ = 0;     ///< when it was known
     std::vector<float> recorded_; ///< as the server sent it
@@ -201,7 +206,10 @@ struct OtherProgramsAudio::Capture {
     /// stream moves to another output.
     void follow(const std::shared_ptr<SoundServer>& server) {
         const auto outputs = outputsOf(*server);
-        if (std::exchange(followed, server) != server) listeners.clear();
+        if (std::exchange(followed, server) != server) {
+            listeners.clear();
+            deaf.clear();
+        }
         std::erase_if(listeners, [&](const auto& each) { return !outputs.contains(each.first); });
         for (const auto& [index, output] : outputs) {
             SoundStream::Source source = output.source;
@@ -211,8 +219,11 @@ struct OtherProgramsAudio::Capture {
         for (const auto& [index, playback] : playbacks(*server, outputs)) {
             const auto known = voices.find(index);
             if (known != voices.end() && !known->second.hasEnded()) {
-                known->second.setLevel(playback.level);
-                continue;
+                if (!known->second.isDeaf(playback)) {
+                    known->second.setLevel(playback.level);
+                    continue;
+                }
+                deaf.push_back(voices.extract(known));
             }
             voices.erase(index);
             voices.try_emplace(index, server, playback, mixed);
@@ -230,6 +241,8 @@ struct OtherProgramsAudio::Capture {
     std::atomic<bool> changed = true; ///< what the programs play, since follow() looked
     LastingSoundServer connection;
     std::map<std::uint32_t, Voice> voices; ///< by the number of the playback stream
+    /// Kept to the end: on PipeWire, the recording that takes the place of a deaf one is deaf as well.
+    std::vector<std::map<std::uint32_t, Voice>::node_type> deaf;
     std::shared_ptr<SoundServer> followed; ///< whose outputs have the listeners
     /// One an output, which hears nothing. As long as nobody listens, an output takes up to two seconds of a
     /// program's sound ahead, and a recording that begins then has missed them. One that fails isn't tried

@@ -24,7 +24,7 @@ private:
     void recordAnew();
 
     std::mutex mutex_; ///< starting, changing the device and stopping take turns
-    platform::Microphone microphone_;
+    platform::Microphone microphone_{platform::Microphone::ofCall};
     std::unique_ptr<platform::MicrophoneObserver> observer_; ///< while running
 };
 

@@ -16,6 +16,7 @@ namespace {
 
 std::optional<SoundServer::Microphone> find(SoundServer& server, std::optional<std::uint32_t> id) {
     if (!id) return server.defaultMicrophone();
+    if (*id == Microphone::ofCall) return server.callMicrophone();
     for (const auto& microphone : server.microphones()) {
         if (microphone.index == *id) return microphone;
     }
@@ -152,11 +153,13 @@ void Microphone::stop() { recording_.reset(); }
 struct MicrophoneObserver::State {
     explicit State(std::function<void()> handler)
         : onChange(std::move(handler)),
-          connection(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER, [this] {
-              std::lock_guard lock(mutex);
-              changed = true;
-              wake.notify_all();
-          }) {
+          connection(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT |
+                         PA_SUBSCRIPTION_MASK_SERVER,
+                     [this] {
+                         std::lock_guard lock(mutex);
+                         changed = true;
+                         wake.notify_all();
+                     }) {
         current = look();
         thread = std::jthread([this](const std::stop_token& stop) { run(stop); });
     }
@@ -175,7 +178,7 @@ struct MicrophoneObserver::State {
     Seen look() {
         auto server = connection.get();
         isConnected = server != nullptr;
-        auto microphone = server ? server->defaultMicrophone() : std::nullopt;
+        auto microphone = server ? server->callMicrophone() : std::nullopt;
         if (!microphone) return {};
         return {std::move(server), std::move(microphone)};
     }

@@ -35,6 +35,10 @@ public:
     /// All microphones, in the sound server's order. Throws AudioError when no server answers.
     static std::vector<AudioInputDevice> devices();
 
+    /// Instead of a device: the one that other programs use at the time of each start(), as a call does; the
+    /// user's default when that is among them, or when there is none.
+    static constexpr std::uint32_t ofCall = static_cast<std::uint32_t>(-1);
+
     /// The chosen device, or the user's default at the time of each start().
     explicit Microphone(std::optional<std::uint32_t> deviceId = std::nullopt);
     ~Microphone(); ///< stops
@@ -61,7 +65,7 @@ private:
     std::unique_ptr<Recording> recording_;
 };
 
-/// Tells when a running recording of the default microphone has to start anew: another default, another
+/// Tells when a running recording of Microphone::ofCall has to start anew: another microphone or another
 /// format, the device unplugged or plugged in, the sound server restarted. After a loss of the server it
 /// waits up to 10 s for the microphone to come back before it tells that there is none.
 class MicrophoneObserver {

@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <charconv>
+#include <set>
 #include <span>
+#include <string_view>
 #include <unistd.h>
 
 namespace platform {
@@ -124,6 +126,30 @@ std::optional<SoundServer::Microphone> SoundServer::defaultMicrophone() {
     const auto chosen =
         std::find_if(all.begin(), all.end(), [&](const auto& each) { return each.name == choice; });
     return chosen == all.end() ? all.front() : *chosen;
+}
+
+std::optional<SoundServer::Microphone> SoundServer::callMicrophone() {
+    const auto others = programs();
+    std::set<std::uint32_t> inUse;
+    each<pa_source_output_info>(
+        pa_context_get_source_output_info_list, [&](const pa_source_output_info& stream) {
+            const auto program = others.find(stream.client);
+            if (program != others.end() && !program->second.isThisProcess() && isListening(stream) &&
+                !pa_proplist_contains(stream.proplist, "node.link-group")) // a filter's
+                inUse.insert(stream.source);
+        });
+    auto usual = defaultMicrophone();
+    if (!usual || inUse.contains(usual->index)) return usual;
+    for (auto& microphone : microphones())
+        if (inUse.contains(microphone.index)) return std::move(microphone);
+    return usual;
+}
+
+bool SoundServer::isListening(const pa_source_output_info& stream) {
+    // A level meter: PulseAudio tells it by the method, PipeWire by the property.
+    const bool isMeter = std::string_view(stream.resample_method ? stream.resample_method : "") == "peaks" ||
+                         pa_proplist_contains(stream.proplist, "resample.peaks");
+    return !stream.corked && !isMeter;
 }
 
 std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {

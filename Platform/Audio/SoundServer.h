@@ -73,6 +73,11 @@ public:
     std::vector<Microphone> microphones();
     /// The user's choice; when that is none (the sound of an output, say), the first microphone there is.
     std::optional<Microphone> defaultMicrophone();
+    /// The one that other programs hear the user through: a call may use a headset that isn't the user's
+    /// choice for everything. The default microphone when that is among them, or when none is in use.
+    std::optional<Microphone> callMicrophone();
+    /// Whether a recording hears something now, and is none of a volume control's level meters.
+    static bool isListening(const pa_source_output_info& stream);
 
     /// What a program tells about itself when it connects.
     struct Program {

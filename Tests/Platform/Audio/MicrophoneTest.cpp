@@ -101,6 +101,18 @@ TEST(MicrophoneTest, knowsMicrophonesFromWhatTheMachinePlays) {
     EXPECT_EQ(failureOfStart(absent), AudioError::Case::noInputDevice);
 }
 
+TEST(MicrophoneTest, hearsTheUserWhereACallDoes) {
+    test::PrivateSoundServer server;
+    const auto desk = server.plugInMicrophone("desk", 48000), head = server.plugInMicrophone("head", 16000);
+    Microphone microphone(Microphone::ofCall);
+    EXPECT_EQ(microphone.format().sampleRate, 48000);
+    const auto call = server.record("zoom", "head");
+    EXPECT_EQ(microphone.format().sampleRate, 16000);
+    EXPECT_EQ(Microphone().format().sampleRate, 48000) << "no call's";
+    const auto other = server.record("recorder");
+    EXPECT_EQ(microphone.format().sampleRate, 48000) << "the user's choice, in use as well";
+}
+
 TEST(MicrophoneTest, hasNoneWithoutASoundServer) {
     test::PrivateSoundServer server;
     server.crash();
@@ -118,7 +130,7 @@ TEST(MicrophoneObserverTest, tellsWhenARecordingHasToStartAnew) {
     std::condition_variable told;
     std::vector<double> rates; // as seen by each notice
     MicrophoneObserver observer([&] {
-        const double rate = Microphone().format().sampleRate;
+        const double rate = Microphone(Microphone::ofCall).format().sampleRate;
         std::lock_guard lock(mutex);
         rates.push_back(rate);
         told.notify_all();
@@ -139,12 +151,19 @@ TEST(MicrophoneObserverTest, tellsWhenARecordingHasToStartAnew) {
     EXPECT_TRUE(waitForRate(16000));
     microphone.start([&](const AVAudioPCMBuffer& buffer, double) { probe.add(buffer); });
 
+    {
+        const auto second = server.plugInMicrophone("second", 44100);
+        const auto call = server.record("zoom", "second");
+        EXPECT_TRUE(waitForRate(44100));
+    }
+    EXPECT_TRUE(waitForRate(16000));
+
     server.control({"set-source-volume", "head", "50%"}); // no reason to start anew
     server.control({"set-sink-mute", "output", "1"});
     server.crash();
     EXPECT_TRUE(waitForRate(0));
     std::lock_guard lock(mutex);
-    EXPECT_EQ(rates, (std::vector<double>{0, 16000, 0}));
+    EXPECT_EQ(rates, (std::vector<double>{0, 16000, 44100, 16000, 0}));
 }
 
 } // namespace

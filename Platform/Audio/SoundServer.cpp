@@ -219,7 +219,11 @@ void LastingSoundServer::giveUp() {
 SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title, const Source& source)
     : server_(std::move(server)), format_{PA_SAMPLE_FLOAT32NE, source.format.rate, source.channels.channels} {
     std::lock_guard guard(*server_);
-    stream_ = pa_stream_new(server_->context(), title, &format_, &source.channels);
+    pa_proplist* const properties = pa_proplist_new();
+    // Programs that lead all microphones through their effects would take this one for one, too.
+    if (source.program != PA_INVALID_INDEX) pa_proplist_sets(properties, "stream.capture.sink", "true");
+    stream_ = pa_stream_new_with_proplist(server_->context(), title, &format_, &source.channels, properties);
+    pa_proplist_free(properties);
     if (!stream_) return;
     const auto wake = [](pa_stream*, void* to) { static_cast<SoundServer*>(to)->wake(); };
     pa_stream_set_state_callback(stream_, wake, server_.get());

@@ -43,13 +43,15 @@ struct ModelStatus {
 struct RecordingState {
     enum class Case { idle, starting, recording, stopping };
     Case kind = Case::idle;
-    std::int64_t meeting = 0; ///< while recording and stopping
+    std::int64_t meeting = 0;       ///< while recording and stopping
+    std::set<std::int64_t> earlier; ///< that are still being written down beside it
 
     bool isIdle() const { return kind == Case::idle; }
     bool isRecording() const { return kind == Case::recording; }
+    bool isStartingOrRecording() const { return kind == Case::starting || isRecording(); }
     /// Whether it is this meeting that is being recorded, or still being written down.
     bool concerns(std::int64_t id) const {
-        return (kind == Case::recording || kind == Case::stopping) && meeting == id;
+        return ((kind == Case::recording || kind == Case::stopping) && meeting == id) || earlier.contains(id);
     }
     bool operator==(const RecordingState&) const = default;
 };

@@ -59,10 +59,7 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
         changed(Change::recording);
     }
     using Kind = CallDetector::Event::Kind;
-    // One that begins while the last is still written down has its recording when that is done.
-    if (event && event->kind == Kind::started)
-        isCallHandled =
-            state.recording.isRecording() || state.recording.kind == RecordingState::Case::starting;
+    if (event && event->kind == Kind::started) isCallHandled = state.recording.isStartingOrRecording();
     if (event && event->kind == Kind::ended) {
         isCallHandled = false;
         if (state.autoRecordingApp == event->appId) model.stopMeeting(StopReason::callEnded);
@@ -74,7 +71,7 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
 
 /// Asked at every look: a call that began too early for its recording is recorded from when it can be.
 bool AppModel::Jobs::isAutomaticStartDue() const {
-    return callDetector.activeCall() && !isCallHandled && state.recording.isIdle() &&
+    return callDetector.activeCall() && !isCallHandled && !state.recording.isStartingOrRecording() &&
            state.settings.autoRecordAllowed(services.loop.now()) && model.permissionsGranted() &&
            state.modelStatus.kind == ModelStatus::Case::ready;
 }

@@ -107,16 +107,16 @@ struct AppModel::Jobs {
     // Recording.cpp
     std::optional<LiveMeeting> live;
     std::string storingError; ///< the last that was shown
-    void setRecording(RecordingState recording);
+    void setRecording(RecordingState::Case kind, std::int64_t meeting = 0);
+    void recordingOver();
     void createMeeting(const std::optional<std::string>& autoApp);
     void startSources(const Meeting& meeting, double startSeconds, const std::optional<std::string>& autoApp);
     void startFailed(const std::exception& failure);
     void started(const std::optional<std::string>& autoApp);
     void stored(const Segment& segment);
-    void drained(StopReason reason);
     void storeEnd(std::int64_t id, const std::shared_ptr<TranscriptionPipeline>& pipeline, platform::Date end,
                   const std::function<void()>& then);
-    void ended(StopReason reason);
+    void ended(const LiveMeeting& meeting, const std::optional<std::string>& endedApp);
 
     // Calls.cpp
     CallDetector callDetector{3, 10};

@@ -109,7 +109,7 @@ void AppModel::Jobs::refreshSpeakers(std::int64_t id) {
 std::optional<Meeting> AppModel::recordingMeeting() const {
     const auto& meetings = state().meetings;
     const auto found = std::ranges::find_if(
-        meetings, [this](const Meeting& meeting) { return state().recording.concerns(meeting.id); });
+        meetings, [this](const Meeting& meeting) { return state().recording.meeting == meeting.id; });
     return found != meetings.end() ? std::optional(*found) : std::nullopt;
 }
 
@@ -141,7 +141,7 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
 
 void AppModel::deleteMeeting(std::int64_t id) {
     Jobs& jobs = *jobs_;
-    if (jobs.live && jobs.live->id == id) return;
+    if ((jobs.live && jobs.live->id == id) || state().recording.concerns(id)) return;
     jobs.background.run(
         jobs.dataWork,
         [store = jobs.store, keeper = jobs.keeper, fileWork = jobs.fileWork, id]() mutable {

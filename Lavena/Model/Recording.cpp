@@ -13,9 +13,16 @@ namespace lavena {
 
 void AppModel::startMeeting(std::optional<std::string> autoApp) {
     Jobs& jobs = *jobs_;
-    if (!state().recording.isIdle()) return;
+    RecordingState& recording = jobs.state.recording;
+    // Where recognising takes longer than speaking, the next call has long begun when the last is written
+    // down.
+    if (autoApp && recording.kind == RecordingState::Case::stopping)
+        recording.earlier.insert(recording.meeting);
+    else if (!recording.isIdle())
+        return;
+    jobs.live.reset();
     if (jobs.callDetector.activeCall()) jobs.isCallHandled = true;
-    jobs.setRecording({RecordingState::Case::starting});
+    jobs.setRecording(RecordingState::Case::starting);
     refreshReadiness();
     if (state().microphone == PermissionState::notDetermined)
         jobs.requestMicrophone([&jobs, autoApp] { jobs.createMeeting(autoApp); });
@@ -23,14 +30,21 @@ void AppModel::startMeeting(std::optional<std::string> autoApp) {
         jobs.createMeeting(autoApp);
 }
 
-void AppModel::Jobs::setRecording(RecordingState recording) {
-    state.recording = recording;
+void AppModel::Jobs::setRecording(RecordingState::Case kind, std::int64_t meeting) {
+    state.recording.kind = kind;
+    state.recording.meeting = meeting;
     changed(Change::recording);
+}
+
+void AppModel::Jobs::recordingOver() {
+    auto& earlier = state.recording.earlier;
+    if (earlier.empty()) return setRecording(RecordingState::Case::idle);
+    setRecording(RecordingState::Case::stopping, earlier.extract(earlier.begin()).value());
 }
 
 void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
     if (const auto blocker = model.startBlocker()) {
-        setRecording({});
+        recordingOver();
         model.showError(L::blocked(*blocker));
         model.setSetupPane(SetupPane::general);
         return model.setSelection(SidebarItem::setup());
@@ -68,9 +82,10 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
     pipeline->onSegment = [this, mailbox](const Segment& segment) {
         mailbox->post([this, segment] { stored(segment); });
     };
-    const auto counter = [this, mailbox](std::int64_t AppState::*field) {
-        return [this, mailbox, field](std::int64_t count) {
-            mailbox->post([this, field, count] {
+    const auto counter = [this, mailbox, id = meeting.id](std::int64_t AppState::*field) {
+        return [this, mailbox, id, field](std::int64_t count) {
+            mailbox->post([this, id, field, count] {
+                if (live && live->id != id) return;
                 state.*field = count;
                 changed(Change::recording);
             });
@@ -122,12 +137,12 @@ void AppModel::Jobs::startFailed(const std::exception& failure) {
             dataWork, [store = store, id = unheard->id] { store->deleteMeeting(id); },
             // A row that stays is closed at the next start.
             [this, id = unheard->id](const std::shared_future<void>&) { deleted(id); });
-    setRecording({});
+    recordingOver();
     model.showError(L::describe(failure));
 }
 
 void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
-    setRecording({RecordingState::Case::recording, live->id});
+    setRecording(RecordingState::Case::recording, live->id);
     state.autoRecordingApp = autoApp;
     watchSpeakers(live->id);
     reloadMeetings();
@@ -164,13 +179,17 @@ void AppModel::Jobs::stored(const Segment& segment) {
 void AppModel::stopMeeting(StopReason reason) {
     Jobs& jobs = *jobs_;
     if (!state().recording.isRecording()) return;
-    jobs.setRecording({RecordingState::Case::stopping, jobs.live->id});
+    jobs.setRecording(RecordingState::Case::stopping, jobs.live->id);
+    const auto endedApp = reason == StopReason::callEnded ? state().autoRecordingApp : std::nullopt;
     jobs.background.run(
         [pipeline = jobs.live->pipeline] {
             pipeline->stop();
             pipeline->drain();
         },
-        [&jobs, reason](const std::shared_future<void>&) { jobs.drained(reason); });
+        [&jobs, meeting = *jobs.live, end = meetingTime(), endedApp](const std::shared_future<void>&) {
+            jobs.storeEnd(meeting.id, meeting.pipeline, end,
+                          [&jobs, meeting, endedApp] { jobs.ended(meeting, endedApp); });
+        });
 }
 
 void AppModel::notifyOfConsent() { jobs_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
@@ -179,10 +198,6 @@ platform::Date AppModel::meetingTime() const {
     const auto& live = jobs_->live;
     const platform::MainLoop& loop = jobs_->services.loop;
     return live ? live->startedAt + (loop.steadySeconds() - live->startSeconds) : loop.now();
-}
-
-void AppModel::Jobs::drained(StopReason reason) {
-    storeEnd(live->id, live->pipeline, model.meetingTime(), [this, reason] { ended(reason); });
 }
 
 /// Tries again every minute where the disk is full, with what was said and found no room: only then is the
@@ -211,14 +226,17 @@ void AppModel::Jobs::storeEnd(std::int64_t id, const std::shared_ptr<Transcripti
         });
 }
 
-void AppModel::Jobs::ended(StopReason reason) {
-    const LiveMeeting meeting = *std::exchange(live, std::nullopt);
+void AppModel::Jobs::ended(const LiveMeeting& meeting, const std::optional<std::string>& endedApp) {
     writeTranscript(meeting.id, false);
     identifySpeakers(meeting);
-    if (const auto app = std::exchange(state.autoRecordingApp, std::nullopt);
-        app && reason == StopReason::callEnded)
-        notifier.post(L::autoEndedTitle(model.callAppName(*app)), L::autoEndedBody());
-    setRecording({});
+    if (endedApp) notifier.post(L::autoEndedTitle(model.callAppName(*endedApp)), L::autoEndedBody());
+    if (state.recording.earlier.erase(meeting.id) > 0) {
+        changed(Change::recording);
+    } else {
+        live.reset();
+        state.autoRecordingApp.reset();
+        recordingOver();
+    }
     reload(meeting.id);
 }
 

@@ -41,7 +41,7 @@ void StatusLine::changed(Changes changes) {
     const auto& meeting = state().meeting;
     const RecordingState& recording = state().recording;
     const bool isLive = meeting && recording.concerns(meeting->id);
-    const bool isRecording = isLive && recording.isRecording();
+    const bool isRecording = recording.isRecording() && isLive && recording.meeting == meeting->id;
     const bool isIdentifying = meeting && !isLive && state().identifyingSpeakers.contains(meeting->id);
     const auto show = [](Label* label, const std::string& text) {
         label->setText(text);

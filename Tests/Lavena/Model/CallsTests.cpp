@@ -129,14 +129,26 @@ TEST_F(CallsTests, ACallMayBeginWhileTheLastIsWrittenDown) {
     start();
     call({"us.zoom.xos"});
     goOnUntil([&] { return state().recording.isRecording(); });
+    const auto first = state().recording.meeting;
     microphone->say();
     call({"com.microsoft.teams2"});
-    goOnUntil([&] { return state().activeCallApp == "teams"; });
-    EXPECT_EQ(state().recording.kind, RecordingState::Case::stopping);
+    goOnUntil([&] { return state().autoRecordingApp == "teams" && state().recording.isRecording(); });
+    microphone->say();
+    others->say();
+    call({});
+    goOnUntil([&] { return state().recording.kind == RecordingState::Case::stopping; });
+    loop.advance(1800);
+    model->deleteMeeting(first);
+    EXPECT_TRUE(state().recording.concerns(first));
     mayRecognise.finish();
-    pass(4);
-    EXPECT_EQ(state().autoRecordingApp, "teams");
-    EXPECT_EQ(state().meetings.size(), 2u);
+    settle();
+    EXPECT_TRUE(state().recording.isIdle());
+    ASSERT_EQ(state().meetings.size(), 2u);
+    for (const Meeting& meeting : state().meetings) {
+        EXPECT_EQ(state().segmentCounts.at(meeting.id), meeting.id == first ? 1 : 2);
+        EXPECT_LT(*meeting.endedAt - meeting.startedAt, 60) << "it ended when it was over";
+    }
+    EXPECT_EQ(notifications->posted().size(), 4u);
 }
 
 TEST_F(CallsTests, ARecordingEndsWithItsCallAlsoWhenNoMoreAreWanted) {

@@ -181,11 +181,12 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
     waitFor([&] { return state().backlog == 2; });
     EXPECT_EQ(state().recording, (RecordingState{RecordingState::Case::stopping, id}));
     EXPECT_EQ(model->recordingMeeting()->id, id);
+    loop.advance(1800);
     mayRecognise.finish();
     settle();
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_EQ(state().segments.size(), 2u);
-    EXPECT_TRUE(state().meeting->endedAt);
+    EXPECT_LT(*state().meeting->endedAt - state().meeting->startedAt, 60);
     EXPECT_THAT(state().segmentCounts, ElementsAre(Pair(id, 2)));
 }
 

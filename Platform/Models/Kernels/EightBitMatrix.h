@@ -45,7 +45,7 @@ public:
 
     /// The longer a part, the coarser its steps: its largest element decides on them. The shorter, the more
     /// time goes into scaling.
-    static constexpr std::int64_t longestPart = 320;
+    static constexpr std::int64_t longestPart = IntegerUnit::mostBytes;
     std::int64_t parts() const { return parts_; }         ///< of a row
     std::int64_t partDepth() const { return partDepth_; } ///< a multiple of 64, filled up with zeros
     /// A part of a row, where it lies or, if it has to be looked up, in `room`. Behind the last row stand a

@@ -7,6 +7,7 @@
 
 namespace platform::network {
 
+#define HAS_SUMS_OF_PRODUCTS 1
 #pragma GCC push_options
 #pragma GCC target("avx512f,avx512bw,avx512vnni")
 #define VECTOR_BYTES 64
@@ -28,6 +29,11 @@ namespace wide {
 namespace narrow {
 #include "Platform/Models/Kernels/IntegerSumsBody.h"
 }
+#undef HAS_SUMS_OF_PRODUCTS
+#define HAS_SUMS_OF_PRODUCTS 0
+namespace older {
+#include "Platform/Models/Kernels/IntegerSumsBody.h"
+}
 #pragma GCC pop_options
 
 namespace {
@@ -39,6 +45,7 @@ const IntegerUnit* findUnit() {
     };
     if (has(dnnl_cpu_isa_avx512_core_vnni)) return &wide::unit;
     if (has(dnnl_cpu_isa_avx2_vnni)) return &narrow::unit;
+    if (has(dnnl_cpu_isa_avx2)) return &older::unit;
     return nullptr;
 }
 

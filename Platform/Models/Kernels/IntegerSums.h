@@ -11,6 +11,7 @@ namespace platform::network {
 /// the columns. Whoever calls sees to it that no sum leaves 32 bits.
 struct IntegerUnit {
     static constexpr std::int64_t tileRows = 6, tileColumns = 64;
+    static constexpr std::int64_t mostBytes = 320; ///< of a row that `addBytes` takes at once
 
     /// What whole numbers stand for: row · column is ofRows · ofColumns · (the sum of their products) +
     /// rowSums · offsets.

@@ -1,9 +1,11 @@
-// The same functions for two widths of registers: IntegerSums.cpp includes this once for each, with
-// VECTOR_BYTES, VECTORS_AT_ONCE and ENCODING set.
+// The same functions for two widths of registers, and for processors that can't yet add up products in one
+// step: IntegerSums.cpp includes this once for each, with VECTOR_BYTES, VECTORS_AT_ONCE, ENCODING and
+// HAS_SUMS_OF_PRODUCTS set.
 
 using Vector = std::int32_t __attribute__((vector_size(VECTOR_BYTES), aligned(4), may_alias));
 constexpr std::int64_t lanes = VECTOR_BYTES / 4;
 
+#if HAS_SUMS_OF_PRODUCTS
 // As text because the compiler would copy each sum from register to register.
 [[gnu::always_inline]] inline void addProducts(Vector& sums, const Vector& unsignedOnes,
                                                const Vector& signedOnes, bool areShorts) {
@@ -40,6 +42,80 @@ template<typename Take>
             for (int i = 0; i < VECTORS_AT_ONCE; ++i) take(row, first + i * lanes, sums[row][i]);
     }
 }
+#else
+using Shorts = std::int16_t __attribute__((vector_size(VECTOR_BYTES)));
+using UnsignedShorts = std::uint16_t __attribute__((vector_size(VECTOR_BYTES)));
+
+/// Every other byte in 16 bits, from the first on; and the rest.
+template<typename Type>
+[[gnu::always_inline]] inline Vector evenBytes(const Vector& bytes) {
+    return Vector((Type(bytes) << 8) >> 8);
+}
+template<typename Type>
+[[gnu::always_inline]] inline Vector oddBytes(const Vector& bytes) {
+    return Vector(Type(bytes) >> 8);
+}
+
+[[gnu::always_inline]] inline void addProducts(Vector& sums, const Vector& unsignedOnes,
+                                               const Vector& signedOnes, bool) {
+    const auto add = [&](const Vector& a, const Vector& b) {
+        Vector products;
+        asm("vpmaddwd %2, %1, %0" : "=x"(products) : "x"(a), "x"(b));
+        sums += products;
+    };
+    add(evenBytes<UnsignedShorts>(unsignedOnes), evenBytes<Shorts>(signedOnes));
+    add(oddBytes<UnsignedShorts>(unsignedOnes), oddBytes<Shorts>(signedOnes));
+}
+
+// As one text because the compiler would need more registers than there are.
+[[gnu::always_inline]] inline void addShorts(Vector* sums, const Vector& a, const Vector& b,
+                                             const std::int32_t& pair) {
+    Vector pairs, products;
+    asm volatile("vpbroadcastd %6, %2\n\t"
+                 "vpmaddwd %2, %4, %3\n\t"
+                 "vpmaddwd %2, %5, %2\n\t"
+                 "vpaddd %3, %0, %0\n\t"
+                 "vpaddd %2, %1, %1"
+                 : "+x"(sums[0]), "+x"(sums[1]), "=&x"(pairs), "=&x"(products)
+                 : "x"(a), "x"(b), "m"(pair));
+}
+
+/// Calls take(row, first column, sums) for every vector of the tile.
+template<typename Take>
+[[gnu::always_inline]] inline void sumTile(const std::int32_t* const* rows, const std::int32_t* columns,
+                                           std::int64_t steps, bool areShorts, const Take& take) {
+    constexpr std::int64_t tileRows = IntegerUnit::tileRows, tileColumns = IntegerUnit::tileColumns;
+    // The rows' bytes become 16 bits once for all columns.
+    constexpr std::int64_t most = IntegerUnit::mostBytes / 4;
+    std::int32_t even[tileRows][most], odd[tileRows][most];
+    if (!areShorts)
+        for (int row = 0; row < tileRows; ++row)
+            for (std::int64_t step = 0; step < steps; step += lanes) {
+                const Vector four = *reinterpret_cast<const Vector*>(rows[row] + step);
+                *reinterpret_cast<Vector*>(even[row] + step) = evenBytes<Shorts>(four);
+                *reinterpret_cast<Vector*>(odd[row] + step) = oddBytes<Shorts>(four);
+            }
+    for (std::int64_t first = 0; first < tileColumns; first += 2 * lanes) {
+        Vector sums[tileRows][2] = {};
+        for (std::int64_t step = 0; step < steps; ++step) {
+            const auto* const column = reinterpret_cast<const Vector*>(columns + step * tileColumns + first);
+            const auto add = [&](const Vector& a, const Vector& b, const auto& numbers) {
+#pragma GCC unroll 8
+                for (int row = 0; row < tileRows; ++row) addShorts(sums[row], a, b, numbers[row][step]);
+            };
+            if (areShorts) {
+                add(column[0], column[1], rows);
+            } else {
+                add(evenBytes<UnsignedShorts>(column[0]), evenBytes<UnsignedShorts>(column[1]), even);
+                add(oddBytes<UnsignedShorts>(column[0]), oddBytes<UnsignedShorts>(column[1]), odd);
+            }
+        }
+#pragma GCC unroll 8
+        for (int row = 0; row < tileRows; ++row)
+            for (int i = 0; i < 2; ++i) take(row, first + i * lanes, sums[row][i]);
+    }
+}
+#endif
 
 // The sums stay in registers until they are what they stand for.
 void addBytesTile(const std::int32_t* const* rows, const std::int32_t* columns, std::int64_t steps,

@@ -19,6 +19,22 @@ void setPlainToolTip(QWidget& widget, std::string_view text) {
     widget.setAccessibleDescription(plain(text));
 }
 
+Qt::LayoutDirection directionOf(const QString& text) {
+    if (text.isRightToLeft()) return Qt::RightToLeft;
+    int balance = 0;
+    for (const char32_t letter : text.toStdU32String()) {
+        const QChar::Direction direction = QChar::direction(letter);
+        balance += (direction == QChar::DirR || direction == QChar::DirAL) - (direction == QChar::DirL);
+    }
+    return balance > 0 ? Qt::RightToLeft : Qt::LeftToRight;
+}
+
+int lineFlags(const QString& line) {
+    const int order =
+        directionOf(line) == Qt::RightToLeft ? Qt::TextForceRightToLeft : Qt::TextForceLeftToRight;
+    return order | int(Qt::AlignLeft | Qt::AlignAbsolute | Qt::AlignVCenter) | Qt::TextSingleLine;
+}
+
 Label::Label(std::string_view text, Style::Colour colour, Style::TextSize size, QFont::Weight weight)
     : colour_(colour), size_(size), weight_(weight) {
     setTextFormat(Qt::PlainText);
@@ -87,7 +103,7 @@ void LineLabel::paintEvent(QPaintEvent*) {
     const QRect box = contentsRect();
     // Line breaks in a title must not hide what follows.
     const QString line = text().simplified();
-    style()->drawItemText(&painter, box, int(Qt::AlignVCenter | Qt::TextSingleLine), palette(), isEnabled(),
+    style()->drawItemText(&painter, box, lineFlags(line), palette(), isEnabled(),
                           fontMetrics().elidedText(line, Qt::ElideMiddle, box.width()), QPalette::WindowText);
 }
 

@@ -23,6 +23,11 @@ QString plainForToolTip(std::string_view text);
 /// Screen readers take a tooltip for the widget's description, marks and all: this gives them the text.
 void setPlainToolTip(QWidget& widget, std::string_view text);
 
+/// Where the text is read from: what most of it is in decides, for it may begin with a foreign word.
+Qt::LayoutDirection directionOf(const QString& text);
+/// For painting one line at the left, its words in their own order.
+int lineFlags(const QString& line);
+
 /// Text as it stands, on as many lines as it needs. Follows the desktop's font and colours.
 class Label : public QLabel {
 public:

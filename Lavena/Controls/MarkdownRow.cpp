@@ -36,6 +36,9 @@ QFont fixedFont(const QFont& beside) {
 QString inParagraph(std::string_view text) { return plain(text).replace('\n', QChar::LineSeparator); }
 
 void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font) {
+    QTextBlockFormat block;
+    block.setLayoutDirection(directionOf(plain(markdown)));
+    cursor.mergeBlockFormat(block);
     for (const StyledText& piece : parseInlineMarkdown(markdown)) {
         QTextCharFormat format;
         format.setFont(piece.isCode ? fixedFont(font) : font);
@@ -61,8 +64,7 @@ void insertListItem(QTextCursor& cursor, const MarkdownBlock& item) {
         std::max(metrics.horizontalAdvance(plain(item.marker)), metrics.horizontalAdvance("0.")) + step(1.25);
     QTextBlockFormat hanging;
     // What is read from the right has its marker there. Qt mirrors only the kind of the tab.
-    const bool isMirrored = plain(item.text).isRightToLeft();
-    hanging.setLayoutDirection(isMirrored ? Qt::RightToLeft : Qt::LeftToRight);
+    const bool isMirrored = directionOf(plain(item.text)) == Qt::RightToLeft;
     isMirrored ? hanging.setRightMargin(column) : hanging.setLeftMargin(column);
     hanging.setTextIndent(-column);
     hanging.setTabPositions(

@@ -23,6 +23,7 @@ TextField::TextField(std::string_view placeholder, int minimumLines, int maximum
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     adjustHeight();
     connect(this, &QPlainTextEdit::textChanged, this, [this] {
+        align();
         adjustHeight();
         if (onChange) onChange();
     });
@@ -34,7 +35,18 @@ void TextField::setText(std::string_view text) {
     if (plain(text) == toPlainText()) return;
     const QSignalBlocker quietly(this);
     setPlainText(plain(text));
+    align();
     adjustHeight();
+}
+
+/// Arabic and Hebrew begin at the right.
+void TextField::align() {
+    QTextOption option = document()->defaultTextOption();
+    const auto direction = directionOf(toPlainText());
+    if (option.textDirection() == direction) return;
+    option.setTextDirection(direction);
+    option.setAlignment(direction == Qt::RightToLeft ? Qt::AlignRight : Qt::AlignLeft);
+    document()->setDefaultTextOption(option);
 }
 
 void TextField::adjustHeight() {

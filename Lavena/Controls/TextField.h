@@ -30,6 +30,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    void align();
     void adjustHeight();
 
     const QString placeholder_;

@@ -88,7 +88,11 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
         row.text = makeTextDocument();
         QTextCharFormat format;
         format.setForeground(Style::colour(colour));
-        QTextCursor(row.text.get()).insertText(plain(text).replace('\n', QChar::LineSeparator), format);
+        QTextBlockFormat block;
+        block.setLayoutDirection(directionOf(plain(text)));
+        QTextCursor cursor(row.text.get());
+        cursor.setBlockFormat(block);
+        cursor.insertText(plain(text).replace('\n', QChar::LineSeparator), format);
     };
     const int inset = step(1.75);
     switch (entry.kind) {

@@ -212,8 +212,8 @@ private:
                          std::string_view text, Qt::TextElideMode elide = Qt::ElideMiddle) {
         painter.setFont(font);
         painter.setPen(Style::colour(colour));
-        const QString line = QFontMetricsF(font).elidedText(plain(text).simplified(), elide, box.width());
-        painter.drawText(box, Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine, line);
+        const QString whole = plain(text).simplified();
+        painter.drawText(box, lineFlags(whole), QFontMetricsF(font).elidedText(whole, elide, box.width()));
     }
 
     void drawSetup(QPainter& painter, QRectF box, const QFont& font) const {

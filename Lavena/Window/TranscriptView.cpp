@@ -47,12 +47,16 @@ protected:
             Style::colour(segment.speaker == Speaker::me ? Colour::inAccent : Colour::softer));
         QTextBlockFormat tight, apart;
         tight.setTopMargin(step(0.25));
-        apart.setTopMargin(step(3));
         for (const auto& piece : state_.speakers.pieces(segment)) {
+            // Who speaks stands where the words begin.
+            tight.setLayoutDirection(directionOf(plain(piece.text)));
+            apart.setLayoutDirection(tight.layoutDirection());
             if (!row.copied.isEmpty()) {
-                cursor.insertBlock(apart);
+                apart.setTopMargin(step(3));
+                cursor.insertBlock();
                 row.copied += row.separator;
             }
+            cursor.setBlockFormat(apart);
             const QString who = plain(TranscriptFormatter::timestamp(piece.start) + " · " +
                                       formatter_.label(segment.speaker, piece.speaker));
             cursor.insertText(who, caption);

@@ -59,6 +59,16 @@ TEST_F(MarkdownRowTests, AListKeepsItsMarkersWhereItIsReadFrom) {
     }
 }
 
+TEST_F(MarkdownRowTests, AForeignWordAtItsBeginningTurnsNoText) {
+    const auto direction = [](std::string_view markdown) {
+        return rows(markdown).front().text->firstBlock().textDirection();
+    };
+    for (const char* text :
+         {"API לא עובד היום.", "- **Nimbus** ترسل العقد الجديد", "# עברית and much English"})
+        EXPECT_EQ(direction(text), Qt::RightToLeft) << text;
+    EXPECT_EQ(direction("\"Hello\" is שלום 👋."), Qt::LeftToRight);
+}
+
 TEST_F(MarkdownRowTests, ATableKeepsItsColumnsWhateverARowLacks) {
     const auto all = rows("| **A** | B |\n|--|--|\n| 1 |\n| 2 | a \\| b | 4 |");
     ASSERT_EQ(all.size(), 1u);

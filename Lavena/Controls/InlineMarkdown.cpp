@@ -146,15 +146,22 @@ private:
         const char32_t behind =
             at_ + length == text_.size() ? ' ' : platform::utf8::first(text_.substr(at_ + length));
         using platform::codepoints::isWhiteSpace;
-        const bool leansRight = !isWhiteSpace(behind) &&
-                                (!isPunctuation(behind) || isWhiteSpace(before) || isPunctuation(before));
-        const bool leansLeft = !isWhiteSpace(before) &&
-                               (!isPunctuation(before) || isWhiteSpace(behind) || isPunctuation(behind));
+        const auto isApart = [](char32_t letter) {
+            return isWhiteSpace(letter) || isPunctuation(letter) || clings(letter);
+        };
+        const bool leansRight = !isWhiteSpace(behind) && (!isPunctuation(behind) || isApart(before));
+        const bool leansLeft = !isWhiteSpace(before) && (!isPunctuation(before) || isApart(behind));
         const bool isUnderscore = text_[at_] == '_';
         marks_.push_back({pieces_.size(), text_[at_], length, length,
                           leansRight && (!isUnderscore || !leansLeft || isPunctuation(before)),
                           leansLeft && (!isUnderscore || !leansRight || isPunctuation(behind))});
         own(length);
+    }
+    /// Beyond Latin, Greek and Cyrillic many languages put no blank between a quoted word and the next, or
+    /// none before its ending: "**「計画」**を", "**'계획'**을". The standard would leave the marks there.
+    static bool clings(char32_t letter) {
+        constexpr char32_t hebrew = 0x590;
+        return letter >= hebrew && platform::codepoints::isAlphanumeric(letter);
     }
     char32_t letterBefore(std::size_t at) const {
         do --at;

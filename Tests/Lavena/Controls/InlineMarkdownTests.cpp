@@ -35,6 +35,8 @@ TEST(InlineMarkdownTests, ReadsMarkupAsCommonMarkDoes) {
         {"*a **b*", "*a *e(b)"},
         {"snake_case_name, 5*4*3", "snake_case_name, 5e(4)3"},
         {"**\"a\"**b, **Zażółć**!", "**\"a\"**b, s(Zażółć)!"},
+        {"**「計画」**を**重要です。**次", "s(「計画」)をs(重要です。)次"},
+        {"**'계획'**을 و**«الخطة»**", "s('계획')을 وs(«الخطة»)"},
         {"~~old~~ ~new~ ~~~no~~~", "x(old) x(new) ~~~no~~~"},
         {"`a*b*` `` `c` `` `open", "c(a*b*) c(`c`) `open"},
         {"\\*a\\* \\q", "*a* \\q"},

@@ -8,8 +8,10 @@
 namespace lavena::TextFolding {
 
 std::string fold(std::string_view text) {
-    // The stroke of "ł" is part of the letter, not an accent that folding takes off.
-    return platform::text::replacing(platform::text::foldedForSearch(text), "ł", "l");
+    // The stroke of "ł" is part of the letter, not an accent that folding takes off. Turkish "ı" has the same
+    // capital letter as "i" elsewhere.
+    return platform::text::replacing(
+        platform::text::replacing(platform::text::foldedForSearch(text), "ł", "l"), "ı", "i");
 }
 
 std::vector<std::string> words(std::string_view text) {

@@ -11,6 +11,7 @@ TEST(TextFoldingTests, IgnoresCaseAccentsAndWidth) {
     EXPECT_EQ(TextFolding::fold("Zażółć Gęślą Jaźń"), "zazolc gesla jazn");
     EXPECT_EQ(TextFolding::fold("５０％ ŁÓDŹ ＡＢＣ"), "50% lodz abc");
     EXPECT_EQ(TextFolding::fold("e\u0301"), "e");
+    EXPECT_EQ(TextFolding::fold("ışık"), TextFolding::fold("IŞIK"));
 }
 
 TEST(TextFoldingTests, SplitsIntoWords) {

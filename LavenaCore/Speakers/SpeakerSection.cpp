@@ -40,7 +40,8 @@ bool isHeading(std::string_view trimmedLine) {
         allLanguages, [&](Language language) { return title == TextFolding::fold(heading.in(language)); });
 }
 
-/// Finds a speaker's entry in any language, with the word's accents or without.
+/// Finds a speaker's entry in any language, with the word's accents or without. Japanese and Chinese
+/// keyboards write a wide "＝".
 platform::Regex entryPattern() {
     std::vector<std::string> words;
     for (const Language language : allLanguages) {
@@ -48,7 +49,7 @@ platform::Regex entryPattern() {
         words.push_back(TextFolding::fold(words.back()));
     }
     return platform::Regex(R"(^(?:[-*+]\s+)?\**(?:)" + platform::text::joined(words, "|") +
-                               R"()\s+(\d{1,3})\**\s*=\s*(.*)$)",
+                               R"()\s+(\d{1,3})\**\s*[=＝]\s*(.*)$)",
                            {.ignoreCase = true});
 }
 
@@ -67,11 +68,13 @@ std::string duration(double seconds) {
     return fmt::format("{:.0f} min", std::round(seconds / 60));
 }
 
-/// People put names in quotation marks and in bold.
+/// People put names in quotation marks and in bold; what is copied from elsewhere may bring invisible marks
+/// of its direction.
 std::string withoutDecoration(std::string_view text) {
     const auto isDecoration = [](char32_t codePoint) {
         return platform::text::isSpace(codePoint, Space::blanks) ||
-               std::u32string_view(U"*_`\"„”“'").find(codePoint) != std::u32string_view::npos;
+               std::u32string_view(U"*_`\"„”“'\u200E\u200F\u202A\u202B\u202C\u2066\u2067\u2068\u2069")
+                       .find(codePoint) != std::u32string_view::npos;
     };
     const std::u32string all = platform::utf8::codePoints(text);
     const auto begin = std::find_if_not(all.begin(), all.end(), isDecoration);

@@ -51,9 +51,10 @@ TEST(SpeakerSectionTests, ReadsWhatPeopleTyped) {
                                       "### x\n"
                                       "- Rozmówca 3 = below\n"
                                       "## Speakers\n"
-                                      "- Speaker 8 = * \n"),
+                                      "- Speaker 8 = * \n"
+                                      "- Speaker 13 ＝ \u2067דני\u2069\n"),
                 ElementsAre(Pair(2, std::nullopt), Pair(4, "A = B"), Pair(6, seventy.substr(0, 60)),
-                            Pair(7, "O'Neil"), Pair(8, std::nullopt), Pair(12, "Anna")));
+                            Pair(7, "O'Neil"), Pair(8, std::nullopt), Pair(12, "Anna"), Pair(13, "דני")));
 }
 
 TEST(SpeakerSectionTests, EndlessLinesCostNoNames) {

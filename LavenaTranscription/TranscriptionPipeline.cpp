@@ -63,7 +63,11 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
     sources_ = std::move(sources);
     {
         std::lock_guard lock(mutex_);
-        for (const auto& source : sources_) sides_[source->speaker()] = {SpeechSegmenter(), meetingSeconds()};
+        for (const auto& source : sources_) {
+            SpeechSegmenter::Config config;
+            config.followsGain = source->speaker() == Speaker::me;
+            sides_[source->speaker()] = {SpeechSegmenter(config), meetingSeconds()};
+        }
     }
     for (const auto& source : sources_) {
         const Speaker speaker = source->speaker();

@@ -2,6 +2,7 @@
 
 #include "Platform/System/Files.h"
 #include "Tests/Support/Environment.h"
+#include "Tests/Support/PrivateSessionBus.h"
 #include "Tests/Support/Server.h"
 
 #include <algorithm>
@@ -13,6 +14,7 @@
 #include <mutex>
 #include <optional>
 #include <stdexcept>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <thread>
@@ -27,14 +29,26 @@ using Clock = std::chrono::steady_clock;
 using platform::ChildProcess;
 using platform::Path;
 
+constexpr const char* busAddress = "DBUS_SESSION_BUS_ADDRESS";
+
+/// PipeWire's session manager doesn't live without one. Nobody else sees it.
+struct HiddenBus {
+    std::optional<std::string> usual = platform::environment::get(busAddress);
+    PrivateSessionBus bus;
+    std::optional<std::string> address = platform::environment::get(busAddress);
+    ScopedEnvironment hidden{busAddress, usual};
+};
+
 } // namespace
 
 struct PrivateSoundServer::State {
+    Kind kind;
     platform::TemporaryFolder folder{"sound"};
-    std::optional<ScopedEnvironment> address{std::in_place, "PULSE_SERVER",
-                                             "unix:" + (folder / "socket").string()};
+    Path socket = folder / "pulse/native"; // where PipeWire has it
+    std::optional<ScopedEnvironment> address{std::in_place, "PULSE_SERVER", "unix:" + socket.string()};
     ScopedEnvironment cookie{"PULSE_COOKIE", (folder / "cookie").string()};
-    std::unique_ptr<ChildProcess> process;
+    std::optional<HiddenBus> bus;
+    std::vector<std::unique_ptr<ChildProcess>> processes;
     int names = 0;
     int silent = -1;
 
@@ -42,33 +56,49 @@ struct PrivateSoundServer::State {
         if (silent >= 0) close(silent);
     }
     Path newPath() { return folder / std::to_string(++names); }
+    void start(std::vector<std::string> command) {
+        processes.push_back(startServer(std::move(command), folder.path()));
+    }
 };
 
-PrivateSoundServer::PrivateSoundServer() : state_(std::make_unique<State>()) { restart(); }
+PrivateSoundServer::PrivateSoundServer(Kind kind) : state_(new State{kind}) {
+    platform::files::createFolder(state_->socket.parent_path());
+    if (kind == Kind::pipeWire) state_->bus.emplace();
+    restart();
+}
 PrivateSoundServer::~PrivateSoundServer() = default;
 
 void PrivateSoundServer::restart() {
-    // Plain modules and no pid file: this much starts for root as well, and any number of times at once.
-    state_->process = startServer(
-        {"pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
-         "--log-level=error", "-L",
-         "module-native-protocol-unix auth-anonymous=1 socket=" + (state_->folder / "socket").string(), "-L",
-         "module-null-sink sink_name=output norewinds=1"},
-        state_->folder.path());
-    waitUntil("the private sound server", [&] {
-        return control({"list", "short", "sinks"}).find("output") != std::string::npos;
-    });
+    if (state_->kind == Kind::pipeWire) {
+        const ScopedEnvironment bus(busAddress, state_->bus->address);
+        const Path socket = state_->folder / "pipewire-0";
+        unlink(socket.c_str()); // a crash leaves it
+        state_->start({"pipewire"});
+        waitUntil("PipeWire", [&] { return platform::files::exists(socket); });
+        state_->start({"wireplumber"});
+        state_->start({"pipewire-pulse"});
+        waitUntil("PipeWire's output", [&] {
+            return !control({"load-module", "module-null-sink", "sink_name=output"}).empty();
+        });
+    } else {
+        // Plain modules and no pid file: this much starts for root as well, and any number of times at once.
+        state_->start({"pulseaudio", "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no",
+                       "--log-level=error", "-L",
+                       "module-native-protocol-unix auth-anonymous=1 socket=" + state_->socket.string(), "-L",
+                       "module-null-sink sink_name=output norewinds=1"});
+    }
+    waitUntil("the private sound server", [&] { return control({"get-default-sink"}) == "output\n"; });
 }
 
 void PrivateSoundServer::crash() {
-    state_->process->kill();
-    state_->process->wait();
+    for (const auto& process : state_->processes) process->kill();
+    state_->processes.clear();
 }
 
 void PrivateSoundServer::hang(double seconds) {
-    kill(state_->process->id(), SIGSTOP);
+    for (const auto& process : state_->processes) kill(process->id(), SIGSTOP);
     std::this_thread::sleep_for(std::chrono::duration<double>(seconds));
-    kill(state_->process->id(), SIGCONT);
+    for (const auto& process : state_->processes) kill(process->id(), SIGCONT);
 }
 
 void PrivateSoundServer::refuseEverybody() {
@@ -83,10 +113,9 @@ void PrivateSoundServer::refuseEverybody() {
 
 void PrivateSoundServer::answerNobody() {
     crash();
-    const Path path = state_->folder / "socket";
     sockaddr_un address{.sun_family = AF_UNIX};
-    path.string().copy(address.sun_path, sizeof address.sun_path - 1);
-    unlink(path.c_str());
+    state_->socket.string().copy(address.sun_path, sizeof address.sun_path - 1);
+    unlink(state_->socket.c_str());
     state_->silent = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (bind(state_->silent, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
         listen(state_->silent, 100) != 0)
@@ -150,14 +179,23 @@ struct PrivateSoundServer::Microphone::State {
     std::condition_variable allHeard;
     std::vector<float> sound;
     std::size_t heard = 0;
+    bool sleeps; ///< while nobody listens, the server takes nothing
     std::jthread thread;
 
     /// Feeds the server in real time, as hardware does.
     void run(const std::stop_token& stop) {
         const std::size_t frames = sampleRate / 100;
         std::vector<float> piece;
+        int unread = 0;
+        Clock::time_point lastRead;
         for (auto next = Clock::now(); !stop.stop_requested(); next += std::chrono::milliseconds(10)) {
             std::this_thread::sleep_until(next);
+            if (sleeps) {
+                if (waiting() < unread) lastRead = next;
+                // What was said before somebody listens is over.
+                const bool isAsleep = next - lastRead > std::chrono::seconds(1);
+                while (isAsleep && read(pipe, piece.data(), piece.size() * sizeof(float)) > 0) continue;
+            }
             piece.assign(frames * channels, 0.0f);
             {
                 std::lock_guard lock(mutex);
@@ -168,7 +206,14 @@ struct PrivateSoundServer::Microphone::State {
             }
             // A full pipe means that nobody takes the sound: it is lost, as in a room.
             [[maybe_unused]] const auto written = write(pipe, piece.data(), piece.size() * sizeof(float));
+            unread = waiting();
         }
+    }
+
+    int waiting() const {
+        int bytes = 0;
+        ioctl(pipe, FIONREAD, &bytes);
+        return bytes;
     }
 };
 
@@ -195,9 +240,11 @@ PrivateSoundServer::plugInMicrophone(const std::string& name, int sampleRate, in
     auto state = std::make_unique<Microphone::State>();
     const Path pipe = state_->newPath();
     state->server = this;
+    // PipeWire takes the highest priority for the default.
     state->module = control({"load-module", "module-pipe-source", "source_name=" + name,
                              "file=" + pipe.string(), "format=float32le",
-                             "rate=" + std::to_string(sampleRate), "channels=" + std::to_string(channels)});
+                             "rate=" + std::to_string(sampleRate), "channels=" + std::to_string(channels),
+                             "source_properties=priority.session=" + std::to_string(2000 - state_->names)});
     while (!state->module.empty() && state->module.back() == '\n') state->module.pop_back();
     // Open for both directions, so that a server that goes away breaks no pipe.
     state->pipe = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
@@ -206,6 +253,10 @@ PrivateSoundServer::plugInMicrophone(const std::string& name, int sampleRate, in
     fcntl(state->pipe, F_SETPIPE_SZ, 1 << 20); // a busy machine lets the server wait for seconds
     state->sampleRate = sampleRate;
     state->channels = channels;
+    state->sleeps = state_->kind == Kind::pipeWire;
+    if (state->sleeps)
+        waitUntil("the microphone " + name,
+                  [&] { return !control({"get-default-source"}).ends_with(".monitor\n"); });
     state->thread =
         std::jthread([microphone = state.get()](const std::stop_token& stop) { microphone->run(stop); });
     return std::unique_ptr<Microphone>(new Microphone(std::move(state)));

@@ -16,9 +16,12 @@ void pauseThisProcess(double seconds);
 /// A sound server without hardware that lives as long as this object. This process and its children use it as
 /// the user's own while it lives, so make it before anything that connects, and one at a time. It starts with
 /// one output and no microphone. Throws std::runtime_error when something refuses to start.
+///
+/// PipeWire, which most desktops have, numbers its objects as it likes, and answers before a change is made.
 class PrivateSoundServer {
 public:
-    PrivateSoundServer();
+    enum class Kind { pulseAudio, pipeWire };
+    explicit PrivateSoundServer(Kind kind = Kind::pulseAudio);
     ~PrivateSoundServer();
     PrivateSoundServer(const PrivateSoundServer&) = delete;
     PrivateSoundServer& operator=(const PrivateSoundServer&) = delete;
@@ -83,7 +86,7 @@ public:
     /// Lets it hang for so long.
     void hang(double seconds);
     /// From now on it lets nobody in who is not connected yet: as for a program that the user forbids to
-    /// record.
+    /// record. PulseAudio only: PipeWire has no such lock.
     void refuseEverybody();
     /// It crashes. What comes back lets everybody in and says nothing, for good.
     void answerNobody();

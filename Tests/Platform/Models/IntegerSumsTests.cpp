@@ -12,13 +12,22 @@
 namespace platform::network {
 namespace {
 
-#pragma GCC push_options
-#pragma GCC target("avx512f,avx512bw,avx512vl,avx512vnni")
 // Half of what this processor has: as on those that have no more, but for the instructions' encoding.
 #define VECTOR_BYTES 32
 #define VECTORS_AT_ONCE 2
 #define ENCODING ""
+#pragma GCC push_options
+#pragma GCC target("avx512f,avx512bw,avx512vl,avx512vnni")
+#define HAS_SUMS_OF_PRODUCTS 1
 namespace half {
+#include "Platform/Models/Kernels/IntegerSumsBody.h"
+}
+#undef HAS_SUMS_OF_PRODUCTS
+#pragma GCC pop_options
+#pragma GCC push_options
+#pragma GCC target("avx2")
+#define HAS_SUMS_OF_PRODUCTS 0
+namespace older {
 #include "Platform/Models/Kernels/IntegerSumsBody.h"
 }
 #pragma GCC pop_options
@@ -28,6 +37,7 @@ std::vector<const IntegerUnit*> units() {
     if (integerUnit()) units.push_back(integerUnit());
     if (__builtin_cpu_supports("avx512vnni") && __builtin_cpu_supports("avx512vl"))
         units.push_back(&half::unit);
+    if (__builtin_cpu_supports("avx2")) units.push_back(&older::unit);
     return units;
 }
 

@@ -206,7 +206,7 @@ void TranscriptionPipeline::accept(TranscribedUtterance utterance) {
 }
 
 void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances) {
-    const bool isRetry = utterances.empty(); // its failure was reported before
+    const bool isRetry = utterances.empty();
     std::vector<Segment> stored;
     std::exception_ptr failure;
     {
@@ -224,7 +224,8 @@ void TranscriptionPipeline::persist(std::vector<TranscribedUtterance> utterances
         }
     }
     if (onSegment) std::ranges::for_each(stored, onSegment);
-    if (failure && !isRetry && onError) onError(failure);
+    // That of a retry was reported before, unless what is stored now looks like the end of it.
+    if (failure && (!isRetry || !stored.empty()) && onError) onError(failure);
 }
 
 } // namespace lavena

@@ -90,6 +90,7 @@ public:
     std::string callAppName(std::string_view key) const;
     void hideDiscoveredApp(std::string_view key);
     void ignoreCalls(); ///< from now on, for the application is about to end
+    void watchCalls();  ///< it isn't after all
 
     // Transcripts
     void exportMarkdown();

@@ -13,7 +13,8 @@ enum class Change : std::uint32_t {
     meeting = 1 << 3,   ///< `meeting`; its utterances are told apart, see below
     speakers = 1 << 4,  ///< `speakers`
     identifying = 1 << 5,
-    recording = 1 << 6, ///< `recording`, `backlog`, `echoSuppressed`, `activeCallApp`, `autoRecordingApp`
+    /// `recording`, `backlog`, `echoSuppressed`, `activeCallApp`, `autoRecordingApp`, `unsavedReason`
+    recording = 1 << 6,
     banner = 1 << 7,
     settings = 1 << 8,
     readiness = 1 << 9, ///< `modelStatus`, permissions, `hasAPIKey`, `loginItem`

@@ -144,6 +144,7 @@ struct AppState {
     std::int64_t echoSuppressed = 0;             ///< microphone utterances of the recording dropped as echo
     std::optional<std::string> activeCallApp;    ///< key of the application now in a call
     std::optional<std::string> autoRecordingApp; ///< key of the one whose call started the recording
+    std::string unsavedReason; ///< why what was said last can't be saved yet; empty when nothing waits
 
     std::optional<Banner> banner;
     LavenaSettings settings;

@@ -19,6 +19,7 @@ void AppModel::Jobs::updateCallMonitor() {
 bool AppModel::Jobs::areCallsWatched() const { return state.settings.autoRecord || state.autoRecordingApp; }
 
 void AppModel::ignoreCalls() { ++jobs_->callMonitor; }
+void AppModel::watchCalls() { jobs_->updateCallMonitor(); }
 
 /// Every two seconds, as long as the sound server answers as fast.
 void AppModel::Jobs::lookAtCalls(int monitor) {

@@ -106,7 +106,10 @@ struct AppModel::Jobs {
 
     // Recording.cpp
     std::optional<LiveMeeting> live;
-    std::string storingError; ///< the last that was shown
+    std::string storingError;       ///< the last that was shown
+    std::set<std::int64_t> unsaved; ///< meetings of which something waits until the disk takes it
+    void storingFailed(std::int64_t id, const StoreError& failure);
+    void allStored(std::int64_t id);
     void setRecording(RecordingState::Case kind, std::int64_t meeting = 0);
     void recordingOver();
     void createMeeting(const std::optional<std::string>& autoApp);

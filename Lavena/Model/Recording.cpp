@@ -50,7 +50,7 @@ void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
         return model.setSelection(SidebarItem::setup());
     }
     // Now, not once the sources run: what they find wrong by then must stay to be read.
-    model.dismissBanner();
+    if (unsaved.empty()) model.dismissBanner();
     const platform::Date now = services.loop.now();
     const double startSeconds = services.loop.steadySeconds();
     const std::string title = autoApp ? L::callTitle(model.callAppName(*autoApp), now) : L::meetingTitle(now);
@@ -93,12 +93,12 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
     };
     pipeline->onBacklogChange = counter(&AppState::backlog);
     pipeline->onEchoSuppressed = counter(&AppState::echoSuppressed);
-    pipeline->onError = [this, mailbox](const std::exception_ptr& failure) {
-        mailbox->post([this, failure] {
+    pipeline->onError = [this, mailbox, id = meeting.id](const std::exception_ptr& failure) {
+        mailbox->post([this, id, failure] {
             try {
                 std::rethrow_exception(failure);
             } catch (const StoreError& full) {
-                model.showError(storingError = L::storingFailed(L::describe(full)));
+                storingFailed(id, full);
             } catch (const std::exception& lost) {
                 model.showError(L::describe(lost));
             }
@@ -152,8 +152,22 @@ void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
     if (callDetector.activeCall() != autoApp) model.stopMeeting(StopReason::callEnded);
 }
 
+void AppModel::Jobs::storingFailed(std::int64_t id, const StoreError& failure) {
+    unsaved.insert(id);
+    state.unsavedReason = L::describe(failure);
+    model.showError(storingError = L::storingFailed(state.unsavedReason));
+    changed(Change::recording);
+}
+
+void AppModel::Jobs::allStored(std::int64_t id) {
+    if (unsaved.erase(id) == 0 || !unsaved.empty()) return;
+    state.unsavedReason.clear();
+    takeBack(storingError);
+    changed(Change::recording);
+}
+
 void AppModel::Jobs::stored(const Segment& segment) {
-    takeBack(storingError); // what waited for room comes first
+    allStored(segment.meetingId); // as far as is known: who couldn't store the next says so right after
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
     if (live && live->id == segment.meetingId) {
@@ -200,8 +214,8 @@ platform::Date AppModel::meetingTime() const {
     return live ? live->startedAt + (loop.steadySeconds() - live->startSeconds) : loop.now();
 }
 
-/// Tries again every minute where the disk is full, with what was said and found no room: only then is the
-/// meeting's file written to its end.
+/// Tries again where the disk is full, with what was said and found no room: only then is the meeting's file
+/// written to its end. Soon, for until then the user shall not quit.
 void AppModel::Jobs::storeEnd(std::int64_t id, const std::shared_ptr<TranscriptionPipeline>& pipeline,
                               platform::Date end, const std::function<void()>& then) {
     background.run(
@@ -212,12 +226,14 @@ void AppModel::Jobs::storeEnd(std::int64_t id, const std::shared_ptr<Transcripti
         },
         [=, this](const std::shared_future<bool>& isDone) {
             then();
+            constexpr double pauseSeconds = 10;
             try {
-                if (isDone.get()) return;
+                if (isDone.get()) return allStored(id);
+                if (!unsaved.contains(id)) storingFailed(id, StoreError(StoreError::Case::full));
             } catch (const StoreError&) {
-                // Not even that.
+                // Not even the end.
             }
-            background.mailbox->after(60, [=, this] {
+            background.mailbox->after(pauseSeconds, [=, this] {
                 storeEnd(id, pipeline, end, [=, this] {
                     reload(id);
                     refreshSpeakers(id);

@@ -98,7 +98,7 @@ std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder,
         if (isRetry) return std::nullopt;
         writingError = L::transcriptFileFailed(folder.string(), reason(failure, folder));
         // That words wait for the same disk is more important.
-        if (!state.banner || state.banner->message != storingError) model.showError(writingError);
+        if (unsaved.empty()) model.showError(writingError);
     }
     return std::nullopt;
 }

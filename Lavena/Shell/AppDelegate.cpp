@@ -130,10 +130,16 @@ QWidget* AppDelegate::visibleWindow() const {
 }
 
 bool AppDelegate::confirmQuitting() {
-    return bool(Alert{.title = L::quitWhileRecordingTitle(),
-                      .message = L::quitWhileRecordingBody(),
-                      .accept = L::quitConfirm()}
-                    .ask(visibleWindow()));
+    const AppState& state = model_.state();
+    const auto& accept = state.recording.isIdle() ? L::quitAnyway : L::quitConfirm;
+    Alert alert{
+        .title = L::quitWhileRecordingTitle(), .message = L::quitWhileRecordingBody(), .accept = accept()};
+    if (!state.unsavedReason.empty()) {
+        alert.title = L::unsavedTitle();
+        alert.message = L::quitWhileUnsaved(state.unsavedReason);
+        alert.isDangerous = true;
+    }
+    return bool(alert.ask(visibleWindow()));
 }
 
 bool AppDelegate::eventFilter(QObject* object, QEvent* event) {
@@ -165,7 +171,7 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
 /// The session goes on with its end when this returns.
 void AppDelegate::endSession(QSessionManager& session) {
     const auto isRecording = [this] { return !model_.state().recording.isIdle(); };
-    if (!isRecording()) return;
+    if (!isRecording() && model_.state().unsavedReason.empty()) return;
     // Xfce asks in the same way when the user only saves the session for later. Where it ends after all, the
     // order to end follows.
     if (!session.allowsInteraction()) return;

@@ -63,6 +63,7 @@ void MenuContent::refresh() {
 
 std::string MenuContent::statusLine() const {
     const AppState& state = this->state();
+    if (!state.unsavedReason.empty()) return L::unsavedTitle();
     if (const auto meeting = model_.recordingMeeting(); meeting && state.recording.isRecording())
         return "● " + L::recording() + " · " +
                TranscriptFormatter::timestamp(model_.meetingTime() - meeting->startedAt);

@@ -22,17 +22,28 @@ Quitting::~Quitting() {
 }
 
 bool Quitting::request(By by) {
-    if (isUnderWay_) return false;
-    if (by == By::user && !model_.state().recording.isIdle()) {
-        if (std::exchange(isAsking_, true)) return false;
-        const bool isConfirmed = confirm_(); // the loop goes on meanwhile
-        isAsking_ = false;
-        if (!isConfirmed || isUnderWay_) return false;
+    mayLose_ |= by == By::system;
+    if (isUnderWay_) {
+        goOn();
+        return false;
     }
+    const AppState& state = model_.state();
+    const bool isAtRest = state.recording.isIdle() && state.unsavedReason.empty();
+    if (by == By::user && !isAtRest && (!isConfirmed() || isUnderWay_)) return false;
     isUnderWay_ = true;
     model_.ignoreCalls();
     goOn();
     return true;
+}
+
+/// One question at a time; the loop goes on meanwhile.
+bool Quitting::isConfirmed() {
+    if (std::exchange(isAsking_, true)) return false;
+    const bool tellsOfLoss = !model_.state().unsavedReason.empty();
+    const bool isConfirmed = confirm_();
+    isAsking_ = false;
+    mayLose_ |= isConfirmed && tellsOfLoss;
+    return isConfirmed;
 }
 
 void Quitting::changed(Changes changes) {
@@ -43,13 +54,24 @@ void Quitting::goOn() {
     const AppState& state = model_.state();
     if (state.recording.isRecording()) model_.stopMeeting(AppModel::StopReason::manual);
     if (!state.recording.isIdle()) return;
+    if (!state.unsavedReason.empty() && !mayLose_) return mailbox_->post([this] { askAgain(); });
     const auto end = [this] {
+        if (!isUnderWay_) return;
         if (const auto call = std::exchange(end_, nullptr)) call();
     };
     if (state.identifyingSpeakers.empty())
         end();
     else if (!std::exchange(isLimited_, true))
         mailbox_->after(speakersLimitSeconds, end);
+}
+
+/// The disk has become full since the user was told that all would be saved.
+void Quitting::askAgain() {
+    if (!isUnderWay_ || isAsking_ || mayLose_) return;
+    if (model_.state().unsavedReason.empty() || isConfirmed()) return goOn();
+    if (mayLose_ || isDone()) return; // the system didn't wait for the answer, or all is saved
+    isUnderWay_ = isLimited_ = false;
+    model_.watchCalls();
 }
 
 } // namespace lavena

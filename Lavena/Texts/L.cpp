@@ -33,6 +33,11 @@ std::string storingFailed(std::string_view reason) {
          "Don't quit Lavena while you see this: the latest utterances aren't saved yet. {}"},
         reason);
 }
+std::string quitWhileUnsaved(std::string_view reason) {
+    return filled({"{} Jeśli teraz zamkniesz Lavenę, najnowsze wypowiedzi przepadną.",
+                   "{} If you quit now, the latest utterances will be lost."},
+                  reason);
+}
 std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder) {
     return filled({"{} Transkrypcje można tylko czytać, tutaj i jako pliki w „{}”.",
                    "{} The transcripts can only be read, here and as files in “{}”."},

@@ -27,6 +27,7 @@ std::string describe(const std::exception_ptr& error);
 std::string transcriptFileFailed(std::string_view folder, std::string_view reason);
 /// Of a meeting that is recorded, or has just been.
 std::string storingFailed(std::string_view reason);
+std::string quitWhileUnsaved(std::string_view reason);
 /// Where the disk can only be read.
 std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder);
 std::string loginItemFailed(std::string_view reason);
@@ -132,6 +133,8 @@ inline constexpr Text quitWhileRecordingBody{
     "quitting.",
 };
 inline constexpr Text quitConfirm{"Zakończ i zamknij", "Stop and quit"};
+inline constexpr Text unsavedTitle{"Nie wszystko jest zapisane", "Not everything is saved"};
+inline constexpr Text quitAnyway{"Zamknij mimo to", "Quit anyway"};
 inline constexpr Text consentTitle{"Poinformuj uczestników", "Inform participants"};
 inline constexpr Text consentBody{
     "Przed rozpoczęciem poinformuj uczestników, że spotkanie jest transkrybowane. Dźwięk nie jest "

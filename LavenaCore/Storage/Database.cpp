@@ -8,6 +8,7 @@
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Utf8.h"
 
+#include <cerrno>
 #include <sqlite3.h>
 
 namespace lavena {
@@ -110,7 +111,10 @@ void Database::run(const char* begin, const std::function<void()>& body) {
 std::int64_t Database::lastInsertedId() const { return sqlite3_last_insert_rowid(handle_.get()); }
 
 void Database::fail() const {
-    const bool isFull = sqlite3_errcode(handle_.get()) == SQLITE_FULL;
+    const int error = sqlite3_errcode(handle_.get());
+    // Where each user has a share of the disk, SQLite doesn't tell its end from a broken disk.
+    const bool isShareUsed = error == SQLITE_IOERR && sqlite3_system_errno(handle_.get()) == EDQUOT;
+    const bool isFull = error == SQLITE_FULL || isShareUsed;
     throw StoreError(isFull ? StoreError::Case::full : StoreError::Case::sqlite,
                      sqlite3_errmsg(handle_.get()));
 }

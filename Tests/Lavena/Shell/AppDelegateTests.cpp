@@ -2,6 +2,7 @@
 
 #include "Lavena/Shell/MenuContent.h"
 #include "Lavena/Texts/L.h"
+#include "LavenaCore/Storage/Database.h"
 #include "Tests/Lavena/Window/ScriptedWindow.h"
 
 #include <QAction>
@@ -68,6 +69,35 @@ TEST_F(AppDelegateTests, OnlyTheUserIsAskedBeforeARecordingEnds) {
                            }));
     EXPECT_TRUE(delegate.isQuitting());
     waitFor([&] { return delegate.model().state().recording.isIdle(); });
+}
+
+TEST_F(AppDelegateTests, TheQuestionBeforeTheEndTellsOfWhatAFullDiskRefuses) {
+    AppDelegate delegate(services);
+    AppModel& model = delegate.model();
+    model.prepareModel();
+    waitFor([&] { return !model.isBusy(); });
+    model.startMeeting();
+    waitFor([&] { return model.state().recording.isRecording(); });
+    const auto question = [&] {
+        std::string text;
+        answering(
+            [&](QDialog& dialog) {
+                text = dialog.accessibleDescription().toStdString();
+                dialog.reject();
+            },
+            [&] { delegate.quit(Quitting::By::user); });
+        return text;
+    };
+    EXPECT_EQ(question(), L::quitWhileRecordingBody());
+    Database(services.databasePath, false)
+        .execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    microphone->say();
+    waitFor([&] { return !model.state().unsavedReason.empty(); });
+    EXPECT_THAT(question(), testing::HasSubstr("full If you quit now, the latest utterances will be lost."));
+    model.stopMeeting(AppModel::StopReason::manual);
+    waitFor([&] { return model.state().recording.isIdle(); });
+    EXPECT_THAT(question(), testing::HasSubstr("will be lost."));
+    EXPECT_FALSE(delegate.isQuitting());
 }
 
 TEST_F(AppDelegateTests, TheMenuSaysWhatGoesOn) {

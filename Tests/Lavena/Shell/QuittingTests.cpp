@@ -1,5 +1,6 @@
 #include "Lavena/Shell/Quitting.h"
 
+#include "LavenaCore/Storage/Database.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
 
 using namespace lavena;
@@ -59,6 +60,46 @@ TEST_F(QuittingTests, ARecordingEndsWhenTheUserSaysSoAndNothingOfItIsLost) {
     settle();
     EXPECT_EQ(ends, 1);
     EXPECT_TRUE(state().speakers.isIdentified());
+}
+
+TEST_F(QuittingTests, WhatAFullDiskRefusesIsLostOnlyIfTheUserSaysSo) {
+    start();
+    record();
+    microphone->say();
+    Database disk(services.databasePath, false);
+    const auto fill = [&] {
+        disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+        microphone->say();
+    };
+    quitAsUser(false);
+    duringQuestion = [&] {
+        const bool isAllSaved = state().unsavedReason.empty();
+        if (isAllSaved) fill();
+        return isAllSaved;
+    };
+    EXPECT_TRUE(quitting->request(Quitting::By::user));
+    settle();
+    EXPECT_EQ(questions, 3) << "the second promised that all would be saved";
+    EXPECT_TRUE(state().recording.isIdle());
+    EXPECT_FALSE(quitting->isUnderWay());
+
+    EXPECT_FALSE(quitting->request(Quitting::By::user)) << "it still waits";
+    disk.execute("DROP TRIGGER full");
+    pass(20);
+    EXPECT_EQ(state().unsavedReason, "");
+    EXPECT_EQ(ends, 0);
+    EXPECT_TRUE(quitting->request(Quitting::By::user));
+    EXPECT_EQ(questions, 4);
+    EXPECT_EQ(ends, 1);
+
+    quitting.reset();
+    record();
+    fill();
+    waitFor([&] { return !state().unsavedReason.empty(); });
+    quitAsUser(true);
+    settle();
+    EXPECT_EQ(questions, 5) << "he knew";
+    EXPECT_EQ(ends, 2);
 }
 
 TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {

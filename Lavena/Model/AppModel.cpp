@@ -63,7 +63,7 @@ void AppModel::Jobs::start() {
     if (state.modelStatus.kind == ModelStatus::Case::downloaded) model.prepareModel();
     model.refreshPrograms();
     updateCallMonitor();
-    takeInNames();
+    takeInChanges();
     checkForUpdatesWhenDue();
 }
 

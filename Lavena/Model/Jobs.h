@@ -157,7 +157,7 @@ struct AppModel::Jobs {
     std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
                                           const KeeperResult& result, bool isRetry = false);
     void scheduleTranscript(std::int64_t id);
-    void takeInNames();
+    void takeInChanges();
     void finishTranscripts(bool isRetry);
 
     // Chat.cpp

@@ -21,7 +21,7 @@ using platform::Path;
 
 namespace {
 
-/// So many of the newest meetings with speakers are watched.
+/// So many of the newest meetings are watched.
 constexpr int watchedMeetings = 30;
 
 /// Of all but the speakers' names, which people may type into the file.
@@ -94,6 +94,9 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     Meeting& meeting = transcript->meeting;
     const auto known = find(meeting, folder);
     TranscriptRecord record = records_.find(meeting);
+    // Whatever stands there then is somebody else's, as in a folder that several people have.
+    const bool isFirst =
+        record.versions.empty() && (meeting.isOngoing() || (record.isUnfinished && record.file.empty()));
     if (known) record.file = *known;
     record.isUnfinished = true; // until all is done
     records_.set(record);
@@ -104,15 +107,17 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     // A file in which somebody has changed more than the names is his.
     bool mayWrite = !found || (recognise(*found, meeting, record) && !SpeakerSection::hasNotes(*found));
     records_.set(record); // before the names, which stand in the transcript, too
-    const bool hadNewNames = found && store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
+    const bool hadNewNames =
+        found && (mayWrite || !isFirst) && store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
-    if (!mayWrite && record.isBegun && !meeting.isOngoing()) {
-        // His file has the beginning of the call. All of it gets another one, named after the next second.
-        while (files::exists(file)) {
+    const bool isOver = !meeting.isOngoing();
+    if (!mayWrite && (isFirst || (isOver && (record.isBegun || TranscriptFormatter::isBegun(*found))))) {
+        // All of the call gets another file, named after the next second that is free.
+        for (file = TranscriptFiles::file(meeting, folder); files::exists(file);
+             file = TranscriptFiles::file(meeting, folder)) {
             ++record.offsetSeconds;
             meeting = inItsZone(meeting, record);
-            file = TranscriptFiles::file(meeting, folder);
         }
         found.reset();
         mayWrite = true;
@@ -153,7 +158,8 @@ TranscriptKeeper::Result TranscriptKeeper::rename(const Meeting& before, const P
 }
 
 void TranscriptKeeper::expect(std::int64_t meetingId) {
-    if (const auto meeting = store_->meeting(meetingId)) records_.expect(*meeting);
+    if (const auto meeting = store_->meeting(meetingId); meeting && !records_.expect(*meeting))
+        throw StoreError(StoreError::Case::full);
 }
 
 std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() const {
@@ -165,21 +171,24 @@ std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() const {
     return ids;
 }
 
-// Names that people type
+// What people save
 
-std::vector<std::int64_t> TranscriptKeeper::meetingsWithNewNames(const std::vector<Meeting>& meetings,
-                                                                 const Path& folder) {
-    const auto hasSpeakers = [ids = store_->diarizedMeetingIds()](const Meeting& meeting) {
-        return ids.contains(meeting.id);
+std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Meeting>& meetings,
+                                                            const Path& folder) {
+    // The latest call's file may be open in an editor, whoever spoke there.
+    const auto isWatched = [&, ids = store_->diarizedMeetingIds()](const Meeting& meeting) {
+        return ids.contains(meeting.id) || (&meeting == &meetings.front() && !meeting.isOngoing());
     };
     std::vector<std::int64_t> found;
     for (const Meeting& meeting :
-         meetings | std::views::filter(hasSpeakers) | std::views::take(watchedMeetings)) {
+         meetings | std::views::filter(isWatched) | std::views::take(watchedMeetings)) {
         platform::checkCancellation(); // a slow disk takes its time over each
         const auto file = find(meeting, folder);
         if (!file || !hasChanged(*file)) continue;
-        const auto typed = SpeakerSection::names(examine(*file, meeting));
-        if (!changedNames(typed, store_->speakerNames(meeting.id)).empty()) found.push_back(meeting.id);
+        const std::string text = examine(*file, meeting);
+        if (!changedNames(SpeakerSection::names(text), store_->speakerNames(meeting.id)).empty() ||
+            (!meeting.isOngoing() && TranscriptFormatter::isBegun(text))) // an editor was open since the call
+            found.push_back(meeting.id);
     }
     return found;
 }

@@ -19,8 +19,8 @@ class TranscriptStore;
 
 /// Keeps the meetings' transcript files up to date, and takes in the speakers' names that people type into
 /// them. A file in which somebody has changed more than these is his own from then on: it is read and
-/// renamed, never written. If he did that during the call, its end brings another file with all of it. One
-/// thread at a time, unless it says otherwise; all of it may take as long as a slow disk does.
+/// renamed, never written. If that has only the beginning of a call, all of it gets another file once it is
+/// over. One thread at a time, unless it says otherwise; all of it may take as long as a slow disk does.
 class TranscriptKeeper {
 public:
     explicit TranscriptKeeper(std::shared_ptr<TranscriptStore> store);
@@ -40,7 +40,8 @@ public:
     /// The same for a meeting that had another title before.
     Result rename(const Meeting& before, const platform::Path& folder);
 
-    /// The meeting is to have a file, whatever happens until it is written. Any thread. Throws StoreError.
+    /// The meeting is to have a file, whatever happens until it is written. Any thread. Throws StoreError,
+    /// also where a full disk doesn't take that.
     void expect(std::int64_t meetingId);
     /// What is stored of the meeting changes, and the file that it may have with it, whatever happens until
     /// that is written. Any thread.
@@ -52,10 +53,11 @@ public:
     /// Of a deleted meeting the file stays, and nothing else.
     void forget(std::int64_t meetingId) { records_.remove(meetingId); }
 
-    /// Which of the meetings have names in their files that aren't stored. Reads only what has changed since
-    /// the last call; a file that can't be read has none. Throws StoreError.
-    std::vector<std::int64_t> meetingsWithNewNames(const std::vector<Meeting>& meetings,
-                                                   const platform::Path& folder);
+    /// Which of the meetings have files that were saved and are to be written again: with names that aren't
+    /// stored, or without the meeting's end, by an editor that was open since. Reads only what has changed
+    /// since the last call; a file that can't be read has none. Throws StoreError.
+    std::vector<std::int64_t> changedMeetings(const std::vector<Meeting>& meetings,
+                                              const platform::Path& folder);
 
 private:
     bool recognise(std::string_view file, const Meeting& meeting, TranscriptRecord& record);

@@ -132,13 +132,13 @@ void AppModel::Jobs::finishTranscripts(bool isRetry) {
 }
 
 /// Every three seconds.
-void AppModel::Jobs::takeInNames() {
-    const auto again = [this] { background.mailbox->after(3, [this] { takeInNames(); }); };
+void AppModel::Jobs::takeInChanges() {
+    const auto again = [this] { background.mailbox->after(3, [this] { takeInChanges(); }); };
     if (!state.settings.saveTranscriptFiles) return again();
     background.run(fileWork,
                    background.expendable([keeper = keeper, meetings = state.meetings,
                                           folder = state.settings.transcriptFolderURL()] {
-                       return keeper->meetingsWithNewNames(meetings, folder);
+                       return keeper->changedMeetings(meetings, folder);
                    }),
                    [this, again](const std::shared_future<std::vector<std::int64_t>>& meetings) {
                        try {

@@ -7,6 +7,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace lavena {
@@ -27,6 +28,8 @@ struct TranscriptFormatter {
     std::string text(const std::vector<Segment>& segments) const;
     /// The meeting's transcript file, with dates by the meeting's clocks.
     std::string markdown(const Meeting& meeting, const std::vector<Segment>& segments) const;
+    /// Whether such a text, in any language, is from before the meeting's end: its head has only the start.
+    static bool isBegun(std::string_view markdown);
 };
 
 } // namespace lavena

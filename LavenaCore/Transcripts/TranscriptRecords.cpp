@@ -67,11 +67,12 @@ void TranscriptRecords::set(const TranscriptRecord& record) {
     store(record);
 }
 
-void TranscriptRecords::expect(const Meeting& meeting) {
+bool TranscriptRecords::expect(const Meeting& meeting) {
     const std::lock_guard lock(mutex_);
     TranscriptRecord record = recordOf(meeting);
     record.isUnfinished = true;
     store(record);
+    return !isDiskFull_;
 }
 
 void TranscriptRecords::outdate(std::int64_t meetingId, const platform::Path& folder) {
@@ -126,11 +127,12 @@ void TranscriptRecords::write() {
     for (const TranscriptRecord& record : records_)
         array.push_back(toJson(record, &record == &records_.back()));
     try {
-        isWritten_ = false;
+        isWritten_ = isDiskFull_ = false;
         platform::files::write(file_, Json(std::move(array)).write({.pretty = true}));
         isWritten_ = true;
-    } catch (const platform::FileError&) {
+    } catch (const platform::FileError& failure) {
         // The object knows them, and tries again the next time.
+        isDiskFull_ = failure.kind == platform::FileError::Case::noSpace;
     }
 }
 

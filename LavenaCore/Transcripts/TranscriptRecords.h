@@ -32,8 +32,9 @@ public:
     /// For a meeting without one, a new record by this computer's clocks.
     TranscriptRecord find(const Meeting& meeting) const;
     void set(const TranscriptRecord& record);
-    /// The meeting is to have a file, and that is unfinished.
-    void expect(const Meeting& meeting);
+    /// The meeting is to have a file, and that is unfinished. False if a full disk doesn't take this: then
+    /// the next start won't know.
+    bool expect(const Meeting& meeting);
     /// The file is unfinished, if it was last in this folder.
     void outdate(std::int64_t meetingId, const platform::Path& folder);
     void remove(std::int64_t meetingId);
@@ -48,6 +49,7 @@ private:
     mutable std::mutex mutex_;
     std::vector<TranscriptRecord> records_; ///< the latest changed one at the end
     bool isWritten_ = true;                 ///< the file has them all
+    bool isDiskFull_ = false;               ///< which is why it hasn't
 };
 
 } // namespace lavena

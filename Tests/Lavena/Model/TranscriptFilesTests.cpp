@@ -1,4 +1,5 @@
 #include "LavenaCore/Storage/Database.h"
+#include "LavenaCore/Transcripts/TranscriptFiles.h"
 #include "LavenaCore/Transcripts/TranscriptRecords.h"
 #include "Platform/Text/WhiteSpace.h"
 #include "Tests/Lavena/Model/ScriptedApplication.h"
@@ -210,6 +211,48 @@ TEST_F(TranscriptFilesTests, GrowsWithTheMeeting) {
                 testing::AllOf(HasSubstr("Utterance 1."), HasSubstr("Utterance 6."), HasSubstr("- End: ")));
 }
 
+/// It was opened during the call and saved after it: what it doesn't know is gone from the file.
+TEST_F(TranscriptFilesTests, AnEditorThatWasOpenSinceTheCallCutsNothingOff) {
+    for (const bool hasNote : {false, true}) {
+        SCOPED_TRACE(hasNote);
+        platform::files::remove(folder / "transcripts");
+        start();
+        record();
+        microphone->say();
+        waitFor([&] { return state().segments.size() == 1; });
+        pass(10);
+        const std::string opened = text() + (hasNote ? "Ask Anna!\n" : "");
+        microphone->say();
+        stop();
+        pass(4);
+        const auto made = file();
+        platform::files::write(made, opened);
+        pass(4);
+        if (hasNote) {
+            EXPECT_EQ(platform::files::read(made), opened);
+            platform::files::remove(made);
+        }
+        EXPECT_THAT(text(), HasSubstr("- End: ")) << "in the same file, or in one beside the user's";
+    }
+}
+
+/// Two people have one folder for their files, and their Lavenas notice the same call in the same second.
+TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElses) {
+    start();
+    record();
+    others->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    const auto other = TranscriptFiles::file(*state().meeting, folder / "transcripts");
+    const std::string theirs = "# Theirs\n\n## Speakers\n\n- Speaker 1 = Olga\n";
+    platform::files::createFolder(other.parent_path());
+    platform::files::write(other, theirs);
+    turns = {{0, 2, 1}};
+    stop();
+    EXPECT_EQ(platform::files::read(other), theirs);
+    platform::files::remove(other);
+    EXPECT_THAT(text(), HasSubstr("Speaker 1: Utterance 1."));
+}
+
 TEST_F(TranscriptFilesTests, AWriteInBetweenMakesNoOtherMoreFrequent) {
     start();
     record();
@@ -401,6 +444,23 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
         EXPECT_THAT(TranscriptRecords(folder / "data").unfinishedMeetings(), IsEmpty());
         platform::files::remove(transcripts);
     }
+}
+
+/// The database still has room in its own files, and nothing else is taken.
+TEST_F(TranscriptFilesTests, ACallOnAFullDiskHasItsFileAfterTheNextStart) {
+    start();
+    record();
+    microphone->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    std::filesystem::create_symlink("/dev/full", records());
+    platform::files::write(folder / "transcripts", "");
+    stop();
+    model.reset();
+    platform::waitForAllTasks();
+    platform::files::remove(records());
+    platform::files::remove(folder / "transcripts");
+    start();
+    EXPECT_THAT(text(), HasSubstr("- End: "));
 }
 
 TEST_F(TranscriptFilesTests, WhatWasCutOffIsWrittenAtTheNextStart) {

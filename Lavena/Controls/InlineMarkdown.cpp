@@ -17,6 +17,8 @@ namespace lavena {
 
 namespace {
 
+using platform::codepoints::category, platform::codepoints::Category;
+
 bool isAsciiPunctuation(char letter) {
     return (letter >= '!' && letter <= '/') || (letter >= ':' && letter <= '@') ||
            (letter >= '[' && letter <= '`') || (letter >= '{' && letter <= '~');
@@ -48,7 +50,10 @@ struct Bracket {
 /// stretch of marks is then matched from the inside out.
 class Parser {
 public:
-    explicit Parser(std::string_view text) : text_(text) {}
+    explicit Parser(std::string_view text) : text_(text) {
+        for (std::size_t at = 0; at < text.size() && !isRunOn_;)
+            isRunOn_ = category(platform::utf8::next(text, at)) == Category::otherLetter;
+    }
 
     std::vector<StyledText> parse() {
         while (at_ < text_.size()) step();
@@ -146,22 +151,24 @@ private:
         const char32_t behind =
             at_ + length == text_.size() ? ' ' : platform::utf8::first(text_.substr(at_ + length));
         using platform::codepoints::isWhiteSpace;
-        const auto isApart = [](char32_t letter) {
-            return isWhiteSpace(letter) || isPunctuation(letter) || clings(letter);
-        };
-        const bool leansRight = !isWhiteSpace(behind) && (!isPunctuation(behind) || isApart(before));
-        const bool leansLeft = !isWhiteSpace(before) && (!isPunctuation(before) || isApart(behind));
-        const bool isUnderscore = text_[at_] == '_';
+        const auto isApart = [](char32_t letter) { return isWhiteSpace(letter) || isPunctuation(letter); };
+        const bool isUnderscore = text_[at_] == '_', mayTouch = length > 1 && !isUnderscore && isRunOn_;
+        const bool leansRight = !isWhiteSpace(behind) && (!isPunctuation(behind) || isApart(before) ||
+                                                          (mayTouch && !isClosing(behind)));
+        const bool leansLeft = !isWhiteSpace(before) && (!isPunctuation(before) || isApart(behind) ||
+                                                         (mayTouch && !isOpening(before)));
         marks_.push_back({pieces_.size(), text_[at_], length, length,
                           leansRight && (!isUnderscore || !leansLeft || isPunctuation(before)),
                           leansLeft && (!isUnderscore || !leansRight || isPunctuation(behind))});
         own(length);
     }
-    /// Beyond Latin, Greek and Cyrillic many languages put no blank between a quoted word and the next, or
-    /// none before its ending: "**「計画」**を", "**'계획'**을". The standard would leave the marks there.
-    static bool clings(char32_t letter) {
-        constexpr char32_t hebrew = 0x590;
-        return letter >= hebrew && platform::codepoints::isAlphanumeric(letter);
+    static bool isOpening(char32_t letter) {
+        return category(letter) == Category::openPunctuation ||
+               category(letter) == Category::initialPunctuation;
+    }
+    static bool isClosing(char32_t letter) {
+        return category(letter) == Category::closePunctuation ||
+               category(letter) == Category::finalPunctuation;
     }
     char32_t letterBefore(std::size_t at) const {
         do --at;
@@ -318,6 +325,11 @@ private:
     }
 
     const std::string_view text_;
+    /// Many languages whose letters have no capitals put no blank between a bold quotation or heading and the
+    /// next word, or none before its ending: "**「計画」**を", "**期限:**3月", "**'계획'**을". The standard
+    /// would leave the marks there. Single ones stay as it reads them: those may multiply or lead to a
+    /// footnote.
+    bool isRunOn_ = false;
     std::size_t at_ = 0;
     std::vector<StyledText> pieces_;
     bool isClosed_ = false; ///< the last piece takes no more text

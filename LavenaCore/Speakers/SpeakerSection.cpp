@@ -2,6 +2,7 @@
 
 #include "LavenaCore/Transcripts/TextFolding.h"
 #include "Platform/Text/Characters.h"
+#include "Platform/Text/CodePoints.h"
 #include "Platform/Text/Numbers.h"
 #include "Platform/Text/Regex.h"
 #include "Platform/Text/Utf8.h"
@@ -68,16 +69,30 @@ std::string duration(double seconds) {
     return fmt::format("{:.0f} min", std::round(seconds / 60));
 }
 
-/// People put names in quotation marks and in bold; what is copied from elsewhere may bring invisible marks
-/// of its direction.
+/// Within a word they are spelling, in Persian and Indic names as in emojis.
+bool isJoiner(char32_t codePoint) { return codePoint == U'\u200C' || codePoint == U'\u200D'; }
+
+/// Marks of direction, for example: editors put them in, and what is copied brings them along.
+std::string withoutInvisible(std::string_view line) {
+    constexpr char32_t tags = 0xE0000; // the letters of some flags
+    std::u32string all = platform::utf8::codePoints(line);
+    std::erase_if(all, [](char32_t codePoint) {
+        return platform::codepoints::category(codePoint) == platform::codepoints::Category::format &&
+               !isJoiner(codePoint) && codePoint < tags;
+    });
+    return platform::utf8::fromCodePoints(all);
+}
+
+/// People put names in quotation marks and in bold.
 std::string withoutDecoration(std::string_view text) {
     const auto isDecoration = [](char32_t codePoint) {
         return platform::text::isSpace(codePoint, Space::blanks) ||
-               std::u32string_view(U"*_`\"„”“'\u200E\u200F\u202A\u202B\u202C\u2066\u2067\u2068\u2069")
-                       .find(codePoint) != std::u32string_view::npos;
+               std::u32string_view(U"*_`\"„”“'").find(codePoint) != std::u32string_view::npos;
     };
     const std::u32string all = platform::utf8::codePoints(text);
-    const auto begin = std::find_if_not(all.begin(), all.end(), isDecoration);
+    const auto begin = std::find_if_not(all.begin(), all.end(), [&](char32_t codePoint) {
+        return isDecoration(codePoint) || isJoiner(codePoint);
+    });
     const auto end = std::find_if_not(all.rbegin(), std::make_reverse_iterator(begin), isDecoration).base();
     return platform::utf8::fromCodePoints(std::u32string_view(begin, end));
 }
@@ -110,11 +125,12 @@ std::map<int, std::optional<std::string>> names(std::string_view file) {
             continue;
         }
         if (!isInside) continue;
-        const auto match = entryIn(line);
+        const std::string entry = withoutInvisible(line);
+        const auto match = entryIn(entry);
         if (!match) continue;
-        const auto number = platform::numbers::parseInteger(match->groups[0]->in(line));
+        const auto number = platform::numbers::parseInteger(match->groups[0]->in(entry));
         if (!number) continue; // digits of another script
-        const std::string name = withoutDecoration(match->groups[1]->in(line));
+        const std::string name = withoutDecoration(match->groups[1]->in(entry));
         std::optional<std::string>& known = names[static_cast<int>(*number)];
         known.reset();
         if (!name.empty()) known = platform::text::prefix(name, longestName);
@@ -133,7 +149,7 @@ bool hasNotes(std::string_view file) {
         const std::string_view line = platform::text::trimmed(whole, Space::blanks);
         if (isHeading(line))
             isInside = true;
-        else if (isInside && !line.empty() && !isWritten(line) && !entryIn(line))
+        else if (isInside && !line.empty() && !isWritten(line) && !entryIn(withoutInvisible(line)))
             return true;
     }
     return false;

@@ -52,9 +52,12 @@ TEST(SpeakerSectionTests, ReadsWhatPeopleTyped) {
                                       "- Rozmówca 3 = below\n"
                                       "## Speakers\n"
                                       "- Speaker 8 = * \n"
-                                      "- Speaker 13 ＝ \u2067דני\u2069\n"),
+                                      "\u200F- Speaker 13 ＝ \u2067דני\u2069 כ\u00ADהן\n"
+                                      "- Speaker 14 = \u200Cنی\u200Cلوفر 👩\u200D💻\uFEFF\n"
+                                      "- Speaker 15 = \u200C\n"),
                 ElementsAre(Pair(2, std::nullopt), Pair(4, "A = B"), Pair(6, seventy.substr(0, 60)),
-                            Pair(7, "O'Neil"), Pair(8, std::nullopt), Pair(12, "Anna"), Pair(13, "דני")));
+                            Pair(7, "O'Neil"), Pair(8, std::nullopt), Pair(12, "Anna"), Pair(13, "דני כהן"),
+                            Pair(14, "نی\u200Cلوفر 👩\u200D💻"), Pair(15, std::nullopt)));
 }
 
 TEST(SpeakerSectionTests, EndlessLinesCostNoNames) {

@@ -11,7 +11,10 @@ namespace lavena {
 QString plain(std::string_view text) { return QString::fromUtf8(text.data(), qsizetype(text.size())); }
 QString plainForButton(std::string_view text) { return plain(text).replace('&', "&&"); }
 QString plainForToolTip(std::string_view text) {
-    return text.empty() ? QString() : "<qt>" + plain(text).toHtmlEscaped() + "</qt>";
+    if (text.empty()) return {};
+    const QString shown = plain(text);
+    return (directionOf(shown) == Qt::RightToLeft ? "<qt dir='rtl'>" : "<qt>") + shown.toHtmlEscaped() +
+           "</qt>";
 }
 
 void setPlainToolTip(QWidget& widget, std::string_view text) {
@@ -19,14 +22,30 @@ void setPlainToolTip(QWidget& widget, std::string_view text) {
     widget.setAccessibleDescription(plain(text));
 }
 
+std::string isolated(std::string_view title) {
+    const bool isFromRight = directionOf(plain(title)) == Qt::RightToLeft;
+    return isFromRight ? "\u2067" + std::string(title) + "\u2069" : std::string(title);
+}
+
 Qt::LayoutDirection directionOf(const QString& text) {
-    if (text.isRightToLeft()) return Qt::RightToLeft;
-    int balance = 0;
-    for (const char32_t letter : text.toStdU32String()) {
+    const QString beginning = text.left(1000); // somebody may paste a book
+    int fromRight = 0, fromLeft = 0;
+    bool isCounted = false, isIsolated = false; // the word
+    for (const char32_t letter : beginning.toStdU32String()) {
         const QChar::Direction direction = QChar::direction(letter);
-        balance += (direction == QChar::DirR || direction == QChar::DirAL) - (direction == QChar::DirL);
+        const bool isFromRight = direction == QChar::DirR || direction == QChar::DirAL;
+        if (direction == QChar::DirRLI || direction == QChar::DirPDI) isIsolated = direction == QChar::DirRLI;
+        if (isIsolated) continue;
+        if (QChar::isSpace(letter)) {
+            isCounted = false;
+        } else if (!isCounted && (isFromRight || direction == QChar::DirL)) {
+            ++(isFromRight ? fromRight : fromLeft);
+            isCounted = true;
+        }
     }
-    return balance > 0 ? Qt::RightToLeft : Qt::LeftToRight;
+    // What begins in such a script goes on in it, however many names and terms are foreign.
+    const int weight = beginning.isRightToLeft() ? 3 : 1;
+    return fromRight > 0 && fromRight * weight >= fromLeft ? Qt::RightToLeft : Qt::LeftToRight;
 }
 
 int lineFlags(const QString& line) {

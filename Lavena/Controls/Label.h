@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QString>
 
+#include <string>
 #include <string_view>
 
 namespace lavena {
@@ -23,8 +24,10 @@ QString plainForToolTip(std::string_view text);
 /// Screen readers take a tooltip for the widget's description, marks and all: this gives them the text.
 void setPlainToolTip(QWidget& widget, std::string_view text);
 
-/// Where the text is read from: what most of it is in decides, for it may begin with a foreign word.
+/// Where the text is read from: most of its words decide, for the first may be a foreign one.
 Qt::LayoutDirection directionOf(const QString& text);
+/// For a title within a sentence of ours: each keeps its own order.
+std::string isolated(std::string_view title);
 /// For painting one line at the left, its words in their own order.
 int lineFlags(const QString& line);
 

@@ -35,9 +35,10 @@ QFont fixedFont(const QFont& beside) {
 /// Breaks stay within the paragraph.
 QString inParagraph(std::string_view text) { return plain(text).replace('\n', QChar::LineSeparator); }
 
-void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font) {
+void insert(QTextCursor& cursor, std::string_view markdown, const QFont& font,
+            Qt::LayoutDirection direction) {
     QTextBlockFormat block;
-    block.setLayoutDirection(directionOf(plain(markdown)));
+    block.setLayoutDirection(direction);
     cursor.mergeBlockFormat(block);
     for (const StyledText& piece : parseInlineMarkdown(markdown)) {
         QTextCharFormat format;
@@ -58,13 +59,13 @@ QFont headingFont(int level) {
     return Style::font(level <= 2 ? Style::TextSize::title : Style::TextSize::body, QFont::DemiBold);
 }
 
-void insertListItem(QTextCursor& cursor, const MarkdownBlock& item) {
+void insertListItem(QTextCursor& cursor, const MarkdownBlock& item, Qt::LayoutDirection direction) {
     const QFontMetricsF metrics(Style::body());
     const double column =
         std::max(metrics.horizontalAdvance(plain(item.marker)), metrics.horizontalAdvance("0.")) + step(1.25);
     QTextBlockFormat hanging;
     // What is read from the right has its marker there. Qt mirrors only the kind of the tab.
-    const bool isMirrored = directionOf(plain(item.text)) == Qt::RightToLeft;
+    const bool isMirrored = direction == Qt::RightToLeft;
     isMirrored ? hanging.setRightMargin(column) : hanging.setLeftMargin(column);
     hanging.setTextIndent(-column);
     hanging.setTabPositions(
@@ -73,7 +74,7 @@ void insertListItem(QTextCursor& cursor, const MarkdownBlock& item) {
     QTextCharFormat marker;
     marker.setForeground(Style::colour(Colour::softer));
     cursor.insertText(plain(item.marker) + '\t', marker);
-    insert(cursor, item.text, Style::body());
+    insert(cursor, item.text, Style::body(), direction);
 }
 
 void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>>& rows) {
@@ -100,9 +101,10 @@ void insertTable(QTextCursor& cursor, const std::vector<std::vector<std::string>
             cell.setFormat(room);
             const auto& texts = rows[std::size_t(r)];
             QTextCursor inside = cell.firstCursorPosition();
-            if (std::size_t(c) < texts.size())
-                insert(inside, texts[std::size_t(c)],
-                       Style::font(Style::TextSize::body, r == 0 ? QFont::DemiBold : QFont::Normal));
+            if (std::size_t(c) >= texts.size()) continue;
+            const std::string& text = texts[std::size_t(c)];
+            insert(inside, text, Style::font(Style::TextSize::body, r == 0 ? QFont::DemiBold : QFont::Normal),
+                   directionOf(plain(text)));
         }
     // Behind a table there is always a paragraph.
     cursor.movePosition(QTextCursor::End);
@@ -142,9 +144,25 @@ int guessedTextHeight(std::size_t letters, int width) {
     return int(std::ceil(std::max(lines, 1.0)) * metrics.lineSpacing());
 }
 
-TextColumn::Row markdownRow(const MarkdownBlock& block) {
+std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& blocks) {
+    std::vector<Qt::LayoutDirection> directions;
+    const auto isItem = [&](std::size_t index) {
+        return index < blocks.size() && blocks[index].kind == MarkdownBlock::Kind::listItem;
+    };
+    while (directions.size() < blocks.size()) {
+        const std::size_t first = directions.size();
+        std::size_t end = first + 1;
+        QString text = plain(blocks[first].text);
+        for (; isItem(first) && isItem(end); ++end) text += '\n' + plain(blocks[end].text);
+        directions.resize(end, directionOf(text));
+    }
+    return directions;
+}
+
+TextColumn::Row markdownRow(const MarkdownBlock& block, Qt::LayoutDirection direction) {
     TextColumn::Row row{makeTextDocument(), {0, step(1.25), 0, 0}};
     QTextCursor cursor(row.text.get());
+    const bool isMirrored = direction == Qt::RightToLeft;
     const auto over = [&row](int sides, auto draw) {
         row.margins += QMargins(sides, sides, sides, sides);
         row.behind = [draw, sides](QPainter& painter, const QRectF& text) {
@@ -154,16 +172,16 @@ TextColumn::Row markdownRow(const MarkdownBlock& block) {
     switch (block.kind) {
     case MarkdownBlock::Kind::heading:
         row.margins.setTop(step(1.75));
-        insert(cursor, block.text, headingFont(block.level));
+        insert(cursor, block.text, headingFont(block.level), direction);
         break;
     case MarkdownBlock::Kind::paragraph:
-        insert(cursor, block.text, Style::body());
+        insert(cursor, block.text, Style::body(), direction);
         break;
     case MarkdownBlock::Kind::listItem:
         row.separator = "\n";
-        insertListItem(cursor, block);
-        cursor.block().textDirection() == Qt::RightToLeft ? row.margins.setRight(block.level * step(3.4))
-                                                          : row.margins.setLeft(block.level * step(3.4));
+        insertListItem(cursor, block, direction);
+        isMirrored ? row.margins.setRight(block.level * step(3.4))
+                   : row.margins.setLeft(block.level * step(3.4));
         break;
     case MarkdownBlock::Kind::code: {
         QTextCharFormat format;
@@ -177,11 +195,11 @@ TextColumn::Row markdownRow(const MarkdownBlock& block) {
     case MarkdownBlock::Kind::quote: {
         QFont font = Style::body();
         font.setItalic(true);
-        insert(cursor, block.text, font);
-        row.margins.setLeft(step(1.75));
-        row.behind = [](QPainter& painter, const QRectF& text) {
-            painter.fillRect(QRectF(text.left() - step(1.75), text.top(), 2, text.height()),
-                             Style::colour(Colour::softer, 0.4));
+        insert(cursor, block.text, font, direction);
+        isMirrored ? row.margins.setRight(step(1.75)) : row.margins.setLeft(step(1.75));
+        row.behind = [isMirrored](QPainter& painter, const QRectF& text) {
+            const double x = isMirrored ? text.right() + step(1.75) - 2 : text.left() - step(1.75);
+            painter.fillRect(QRectF(x, text.top(), 2, text.height()), Style::colour(Colour::softer, 0.4));
         };
         break;
     }

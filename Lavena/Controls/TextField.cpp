@@ -20,6 +20,7 @@ TextField::TextField(std::string_view placeholder, int minimumLines, int maximum
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     viewport()->setAutoFillBackground(false);
     document()->setDocumentMargin(0);
+    document()->clearUndoRedoStacks(); // or the user could take that back
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     adjustHeight();
     connect(this, &QPlainTextEdit::textChanged, this, [this] {
@@ -51,7 +52,7 @@ void TextField::align() {
 
 void TextField::adjustHeight() {
     using Style::step;
-    setViewportMargins(step(2), step(1.5), step(1), step(1.5));
+    setViewportMargins(step(2), step(1.5), step(2), step(1.5));
     const auto* layout = document()->documentLayout();
     const int lines = int(layout->documentSize().height()); // as this document counts it
     setVerticalScrollBarPolicy(lines < maximumLines_ ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);

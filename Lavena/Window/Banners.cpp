@@ -47,7 +47,7 @@ void RecordingBanner::changed(Changes changes) {
     const auto meeting = model_.recordingMeeting();
     setVisible(meeting && state().selection != SidebarItem{meeting->id});
     if (!meeting) return;
-    title_->setText(L::recordingBanner(meeting->title));
+    title_->setText(L::recordingBanner(isolated(meeting->title)));
     stop_->setVisible(state().recording.isRecording());
 }
 

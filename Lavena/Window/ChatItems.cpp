@@ -75,10 +75,11 @@ void ChatItems::add(const ChatItem& item, std::vector<Entry>& rows) {
         return rows.push_back(
             {item.role == ChatItem::Role::user ? Kind::question : Kind::notice, item.id, item.text});
     if (item.text.empty() && !item.isFinal) return rows.push_back({Kind::thinking, item.id});
-    bool isFirst = true;
-    for (MarkdownBlock& block : MarkdownBlock::parse(item.text))
-        rows.push_back({Kind::block, item.id, {}, std::move(block), std::exchange(isFirst, false)});
-    if (item.isFinal) rows.push_back({Kind::copyButton, item.id, {}, {}, isFirst});
+    std::vector<MarkdownBlock> blocks = MarkdownBlock::parse(item.text);
+    const auto directions = directionsOf(blocks);
+    for (std::size_t i = 0; i < blocks.size(); ++i)
+        rows.push_back({Kind::block, item.id, {}, std::move(blocks[i]), i == 0, directions[i]});
+    if (item.isFinal) rows.push_back({Kind::copyButton, item.id, {}, {}, blocks.empty()});
 }
 
 ChatItems::Row ChatItems::row(std::size_t index) const {
@@ -120,7 +121,7 @@ ChatItems::Row ChatItems::row(std::size_t index) const {
         };
         break;
     case Entry::Kind::block:
-        row = markdownRow(entry.block);
+        row = markdownRow(entry.block, entry.direction);
         break;
     case Entry::Kind::thinking:
         break;

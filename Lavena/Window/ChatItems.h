@@ -31,6 +31,7 @@ private:
         std::string text = {};
         MarkdownBlock block = {};
         bool isFirst = true; ///< of its item
+        Qt::LayoutDirection direction = Qt::LeftToRight;
         bool operator==(const Entry&) const = default;
     };
 

@@ -67,7 +67,7 @@ void MeetingActions::askToDelete(AppModel& model, const Meeting& meeting, QWidge
         if (model.state().recording.concerns(meeting.id)) return;
         const std::string message =
             L::deleteBody() + "\n\n" + (file ? L::deletedFileStays(file->string()) : L::deletedFilesStay());
-        if (Alert{.title = L::deleteTitle(meeting.title),
+        if (Alert{.title = L::deleteTitle(isolated(meeting.title)),
                   .message = message,
                   .accept = L::deleteMeeting(),
                   .isDangerous = true}

@@ -1,5 +1,6 @@
 #include "Lavena/Controls/MarkdownRow.h"
 
+#include "Lavena/Controls/Label.h"
 #include "Tests/Lavena/OffscreenApplication.h"
 
 #include <gmock/gmock.h>
@@ -22,7 +23,9 @@ protected:
 
     static std::vector<TextColumn::Row> rows(std::string_view markdown) {
         std::vector<TextColumn::Row> rows;
-        for (const MarkdownBlock& block : MarkdownBlock::parse(markdown)) rows.push_back(markdownRow(block));
+        const auto blocks = MarkdownBlock::parse(markdown);
+        const auto directions = directionsOf(blocks);
+        for (std::size_t i = 0; i < blocks.size(); ++i) rows.push_back(markdownRow(blocks[i], directions[i]));
         return rows;
     }
     static QTextCharFormat formatAt(const TextColumn::Row& row, int letter) {
@@ -64,9 +67,13 @@ TEST_F(MarkdownRowTests, AForeignWordAtItsBeginningTurnsNoText) {
         return rows(markdown).front().text->firstBlock().textDirection();
     };
     for (const char* text :
-         {"API לא עובד היום.", "- **Nimbus** ترسل العقد الجديد", "# עברית and much English"})
+         {"API לא עובד היום.", "- **Nimbus** ترسل العقد الجديد", "# עברית and much English",
+          "https://example.org/status ראו כאן", "- GitHub\n- דני כהן"})
         EXPECT_EQ(direction(text), Qt::RightToLeft) << text;
-    EXPECT_EQ(direction("\"Hello\" is שלום 👋."), Qt::LeftToRight);
+    for (const std::string& text :
+         {std::string("\"Hello\" is שלום 👋."), std::string("שלום is what they say there."),
+          "Recording: " + isolated("API לא עובד היום")})
+        EXPECT_EQ(direction(text), Qt::LeftToRight) << text;
 }
 
 TEST_F(MarkdownRowTests, ATableKeepsItsColumnsWhateverARowLacks) {

@@ -52,7 +52,7 @@ public:
 private:
     Row row(std::size_t index) const override {
         ++laidOut;
-        return markdownRow({.text = texts[index]});
+        return markdownRow({.text = texts[index]}, Qt::LeftToRight);
     }
     int guessedHeight(std::size_t, int) const override { return 50; }
 };

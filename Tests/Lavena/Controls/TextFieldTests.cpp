@@ -31,4 +31,19 @@ TEST(TextFieldTests, GrowsWithItsLinesSoThatNoneScrollsOutOfSight) {
     }
 }
 
+TEST(TextFieldTests, WritesHebrewFromTheRightAndTakesItBack) {
+    test::offscreenApplication();
+    TextField field("Question", 1, 5);
+    field.resize(300, field.height());
+    field.show();
+    const QString text = "API לא עובד";
+    for (const QChar letter : text) field.insertPlainText(letter);
+    EXPECT_GT(field.cursorRect().x(), 150);
+    EXPECT_EQ(field.textCursor().position(), text.size());
+    while (field.document()->isUndoAvailable()) field.undo();
+    EXPECT_LT(field.cursorRect().x(), 150);
+    field.redo();
+    EXPECT_NE(field.text(), "") << "there was something else to take back";
+}
+
 } // namespace

@@ -28,10 +28,9 @@ std::string transcriptFileFailed(std::string_view folder, std::string_view reaso
         folder, reason);
 }
 std::string storingFailed(std::string_view reason) {
-    return filled(
-        {"Nie zamykaj Laveni, dopóki widzisz ten komunikat: najnowsze wypowiedzi nie są jeszcze zapisane. {}",
-         "Don't quit Lavena while you see this: the latest utterances aren't saved yet. {}"},
-        reason);
+    return filled({"{} Nie zamykaj jeszcze Laveni: najnowsze wypowiedzi nie są zapisane.",
+                   "{} Don't quit Lavena yet: the latest utterances aren't saved."},
+                  reason);
 }
 std::string quitWhileUnsaved(std::string_view reason) {
     return filled({"{} Jeśli teraz zamkniesz Lavenę, najnowsze wypowiedzi przepadną.",

@@ -59,22 +59,23 @@ bool MeetingDiarization::pass(bool final) {
         MeetingDiarization& of;
         const bool letsGo;
         ~End() {
-            if (letsGo) {
-                of.audio->clear();
-                of.heard_.reset();
-            }
+            if (letsGo) of.letSoundGo();
             std::lock_guard lock(of.mutex_);
             of.running_ = false;
         }
     } end{*this, final};
     try {
-        const auto sound = audio->snapshot();
+        auto sound = audio->snapshot();
         if (sound->sampleCount() < 1) return false;
         lastPassSeconds_ = sound->duration(); // a failed pass counts too, or the next tick would repeat it
         const auto turns = SpeakerTurns::relabel(engine_->diarize(sound, heard_), previous_);
         if (turns.empty()) return false;
         previous_ = turns;
-        store_->replaceSpeakerTurns(meetingId_, turns, sound->duration(), final);
+        if (final) {
+            sound.reset();
+            letSoundGo();
+        }
+        store(turns, final);
         return true;
     } catch (const platform::CancellationError&) {
         throw;
@@ -83,6 +84,22 @@ bool MeetingDiarization::pass(bool final) {
                       std::string(final ? "The last" : "A") + " speaker pass of meeting " +
                           std::to_string(meetingId_) + " failed: " + error.what());
         throw;
+    }
+}
+
+void MeetingDiarization::letSoundGo() {
+    audio->clear();
+    heard_.reset();
+}
+
+/// Waits for room on a full disk with what the last pass has found: nobody can find that out again.
+void MeetingDiarization::store(const std::vector<SpeakerTurn>& turns, bool final) {
+    for (;; platform::sleepSeconds(1)) {
+        try {
+            return store_->replaceSpeakerTurns(meetingId_, turns, lastPassSeconds_, final);
+        } catch (const StoreError& failure) {
+            if (!final || failure.kind != StoreError::Case::full) throw;
+        }
     }
 }
 

@@ -34,13 +34,15 @@ public:
     bool livePassIfDue();
 
     /// The last pass, over the whole meeting, once the pipeline is drained; then the sound is let go. Tells
-    /// whether turns were stored. If the pass fails, its failure is logged and thrown and the turns of the
-    /// last live pass stay. Cancelled while an earlier pass still runs, it throws platform::CancellationError
-    /// and can be called again.
+    /// whether turns were stored, for which it waits while the disk is full. If the pass fails, its failure
+    /// is logged and thrown and the turns of the last live pass stay. Cancelled while an earlier pass still
+    /// runs, it throws platform::CancellationError and can be called again.
     bool finish();
 
 private:
     bool pass(bool final);
+    void letSoundGo();
+    void store(const std::vector<SpeakerTurn>& turns, bool final);
 
     const std::shared_ptr<DiarizationEngine> engine_;
     const std::shared_ptr<TranscriptStore> store_;

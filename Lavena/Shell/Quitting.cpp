@@ -59,8 +59,8 @@ void Quitting::goOn() {
         if (!isUnderWay_) return;
         if (const auto call = std::exchange(end_, nullptr)) call();
     };
-    if (state.identifyingSpeakers.empty())
-        end();
+    if (state.identifyingSpeakers.empty() || !state.unsavedReason.empty())
+        end(); // the disk takes no speakers either
     else if (!std::exchange(isLimited_, true))
         mailbox_->after(speakersLimitSeconds, end);
 }

@@ -6,6 +6,7 @@
 #include "Platform/System/Files.h"
 #include "Platform/System/Log.h"
 #include "Platform/Tasks/Stream.h"
+#include "Tests/Support/Apart.h"
 #include "VantorAudio/Diarization/Offline/OfflineDiarizerManager.h"
 
 #include <gmock/gmock.h>
@@ -104,6 +105,29 @@ TEST_F(MeetingDiarizationTests, AFailedLastPassLeavesTheTurnsOfTheOneBefore) {
     EXPECT_THAT(stored().turns, ElementsAre(SpeakerTurn{0, 60, 1}));
     EXPECT_EQ(meeting.audio->storedSamples(), 0);
     EXPECT_THAT(log, ElementsAre(testing::HasSubstr("out of memory")));
+}
+
+TEST_F(MeetingDiarizationTests, WhatTheLastPassFindsWaitsWhileTheDiskIsFull) {
+    const auto place = folder / "disk", filler = place / "filler";
+    platform::files::createFolder(place);
+    test::apart(CLONE_NEWNS, [&] {
+        test::mountDisk(place, 1 << 20);
+        const auto small = std::make_shared<TranscriptStore>(place / "lavena.sqlite");
+        const auto id = small->createMeeting("Call", platform::Date::now()).id;
+        MeetingDiarization call(std::make_shared<DiarizationEngine>([](const auto&, auto&) {
+                                    return std::vector<SpeakerTurn>(1000, {0, 1, 1});
+                                }),
+                                small, id);
+        call.audio->append(std::vector<float>{0.1f}, 0);
+        EXPECT_THROW(platform::File(filler, platform::File::Mode::create).write(std::string(1 << 20, ' ')),
+                     platform::FileError);
+        const Task<bool> end([&] { return call.finish(); });
+        while (call.audio->storedSamples() > 0) platform::sleepSeconds(0.01);
+        EXPECT_TRUE(small->speakers(id).turns.empty());
+        platform::files::remove(filler);
+        EXPECT_TRUE(end.value());
+        EXPECT_EQ(small->speakers(id).turns.size(), 1000u);
+    });
 }
 
 TEST_F(MeetingDiarizationTests, TheEndWaitsForARunningPass) {

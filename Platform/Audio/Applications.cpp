@@ -50,14 +50,16 @@ bool starts(const std::string& entry, const std::string& program, const std::vec
            });
 }
 
-/// Flatpak's are not among the shared ones until its user has logged in anew.
 std::vector<Path> entryFolders() {
-    std::vector<Path> folders{folders::applicationSupport() / "applications",
-                              folders::applicationSupport() / "flatpak/exports/share/applications",
-                              "/var/lib/flatpak/exports/share/applications"};
     std::istringstream shared(environment::get("XDG_DATA_DIRS").value_or("/usr/local/share:/usr/share"));
+    std::vector<Path> folders{folders::applicationSupport() / "applications"};
     for (std::string folder; std::getline(shared, folder, ':');)
         folders.push_back(Path(folder) / "applications");
+    // These are among the shared ones only once the user has logged in anew.
+    for (const Path& folder :
+         {folders::applicationSupport() / "flatpak/exports/share/applications",
+          Path("/var/lib/flatpak/exports/share/applications"), Path("/var/lib/snapd/desktop/applications")})
+        if (std::ranges::find(folders, folder) == folders.end()) folders.push_back(folder);
     return folders;
 }
 
@@ -118,10 +120,11 @@ std::optional<Application> applicationOfExecutable(const Path& path,
         if (auto application = applicationNamed(*std::next(path.begin(), 2), {}, known)) return application;
     }
     if (auto application = applicationNamed(path.filename(), arguments, known)) return application;
-    // The process of a script runs the interpreter, whose first argument is the script's file.
-    if (arguments.size() > 1 && arguments[1].starts_with('/')) {
-        const Path script = arguments[1];
-        if (auto application = applicationNamed(script.filename(), {}, known)) return application;
+    // The process of a script runs the interpreter, and the script's file follows that one's options.
+    const auto script = std::find_if(arguments.begin() + !arguments.empty(), arguments.end(),
+                                     [](const auto& argument) { return !argument.starts_with('-'); });
+    if (script != arguments.end() && script->starts_with('/')) {
+        if (auto application = applicationNamed(Path(*script).filename(), {}, known)) return application;
     }
     // A process that hides its file still tells how it was started.
     const bool isHidden = !path.has_parent_path() && !arguments.empty();

@@ -66,7 +66,7 @@ TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"python3", "/opt/notes.py", "a.txt"}),
               (Application{"org.example.Notes", "Notes"}));
     EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"python3", "/opt/other.py"}), std::nullopt);
-    EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"/usr/bin/python3", "/usr/bin/recorder"}),
+    EXPECT_EQ(applicationOfExecutable("/usr/bin/python3.11", {"/usr/bin/python3", "-E", "/usr/bin/recorder"}),
               (Application{"org.example.Recorder", "Sound Recorder"}));
     EXPECT_EQ(applicationOfExecutable("org.example.Package"),
               (Application{"org.example.Package", "Package"}));

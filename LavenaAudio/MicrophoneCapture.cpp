@@ -5,6 +5,8 @@
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleConverter.h"
 
+#include <algorithm>
+#include <cstddef>
 #include <utility>
 #include <vector>
 
@@ -12,33 +14,46 @@ namespace lavena {
 
 using platform::AudioError;
 using platform::AVAudioPCMBuffer;
+using platform::Microphone;
 using platform::SampleConverter;
 
 void MicrophoneCapture::start() {
     // Outside the lock, which its handler takes and its destructor waits for.
     auto observer = std::make_unique<platform::MicrophoneObserver>([this] { recordAnew(); });
     std::lock_guard lock(mutex_);
-    record();
+    record(observer->device());
     observer_.swap(observer);
 }
 
 void MicrophoneCapture::stop() {
     std::unique_ptr<platform::MicrophoneObserver> observer;
     std::lock_guard lock(mutex_);
-    microphone_.stop();
+    microphone_.reset();
     observer = std::move(observer_);
 }
 
-/// Under the lock.
-void MicrophoneCapture::record() {
+/// One microphone's sound on its way, and the microphone that is heard until there is some.
+struct MicrophoneCapture::Sound {
+    std::unique_ptr<Microphone> before;
+    double begin = 0; ///< up to there, the one before was heard
+    SampleConverter converter{16'000};
+    std::vector<float> samples; ///< to be handed over
+    double time = 0;            ///< of the first of them
+};
+
+/// Under the lock. What cannot be recorded leaves the microphone before as it is.
+void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
+    const auto sound = std::make_shared<Sound>();
+    sound->before = std::move(microphone_);
+    microphone_ = std::make_unique<Microphone>(device);
     try {
-        microphone_.start([this, converter = std::make_shared<SampleConverter>(16'000)](
-                              const AVAudioPCMBuffer& buffer, double time) {
-            std::vector<float> samples;
-            converter->convert(buffer.loudMean(), buffer.format().sampleRate, samples);
-            if (!samples.empty()) onSamples({samples, time});
+        microphone_->start([this, sound](const AVAudioPCMBuffer& buffer, double time) {
+            if (sound->samples.empty()) sound->time = time;
+            sound->converter.convert(buffer.loudMean(), buffer.format().sampleRate, sound->samples);
+            handOver(*sound);
         });
     } catch (const AudioError& error) {
+        microphone_ = std::move(sound->before);
         using Case = AudioCaptureError::Case;
         if (error.kind == AudioError::Case::serverUnavailable) throw;
         if (error.kind == AudioError::Case::noInputDevice) throw AudioCaptureError(Case::noInputDevice);
@@ -47,13 +62,29 @@ void MicrophoneCapture::record() {
     }
 }
 
+void MicrophoneCapture::handOver(Sound& sound) {
+    auto& [before, begin, converter, samples, time] = sound;
+    if (before) {
+        // It may have handed over nothing of the last 0.15 s yet.
+        if (samples.size() < 2400) return;
+        before.reset();
+        begin = heardUntil_;
+    }
+    const double known = std::clamp((begin - time) * 16'000, 0.0, double(samples.size()));
+    samples.erase(samples.begin(), samples.begin() + std::ptrdiff_t(known));
+    time = std::max(time, begin);
+    heardUntil_ = time + double(samples.size()) / 16'000;
+    if (!samples.empty()) onSamples({samples, time});
+    samples.clear();
+}
+
 void MicrophoneCapture::recordAnew() {
     std::exception_ptr failure;
     {
         std::lock_guard lock(mutex_);
         if (!observer_) return; // stopped meanwhile
         try {
-            record();
+            record(observer_->device());
         } catch (const platform::Error& error) {
             failure = std::make_exception_ptr(
                 AudioCaptureError(AudioCaptureError::Case::deviceChangeFailed, error.what()));

@@ -60,11 +60,11 @@ std::map<std::uint32_t, Use> usesOf(SoundServer& server) {
     std::set<std::uint32_t> microphones;
     for (const auto& microphone : server.microphones()) microphones.insert(microphone.index);
     std::map<std::uint32_t, Use> uses;
-    server.each<pa_source_output_info>(pa_context_get_source_output_info_list,
-                                       [&](const pa_source_output_info& stream) {
-                                           uses[stream.client].input |= SoundServer::isListening(stream) &&
-                                                                        microphones.contains(stream.source);
-                                       });
+    server.each<pa_source_output_info>(
+        pa_context_get_source_output_info_list, [&](const pa_source_output_info& stream) {
+            uses[stream.client].input |=
+                !stream.corked && !SoundServer::isMeter(stream) && microphones.contains(stream.source);
+        });
     server.each<pa_sink_input_info>(
         pa_context_get_sink_input_info_list,
         [&](const pa_sink_input_info& stream) { uses[stream.client].output |= !stream.corked; });

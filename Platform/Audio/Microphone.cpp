@@ -16,7 +16,6 @@ namespace {
 
 std::optional<SoundServer::Microphone> find(SoundServer& server, std::optional<std::uint32_t> id) {
     if (!id) return server.defaultMicrophone();
-    if (*id == Microphone::ofCall) return server.callMicrophone();
     for (const auto& microphone : server.microphones()) {
         if (microphone.index == *id) return microphone;
     }
@@ -154,7 +153,7 @@ struct MicrophoneObserver::State {
     explicit State(std::function<void()> handler)
         : onChange(std::move(handler)),
           connection(PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SOURCE_OUTPUT |
-                         PA_SUBSCRIPTION_MASK_SERVER,
+                         PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SERVER,
                      [this] {
                          std::lock_guard lock(mutex);
                          changed = true;
@@ -172,28 +171,32 @@ struct MicrophoneObserver::State {
     /// The microphone with the server that has it: a recording is gone when either is another one.
     struct Seen {
         std::shared_ptr<SoundServer> server;
-        std::optional<SoundServer::Microphone> microphone;
+        std::optional<std::uint32_t> device;
         bool operator==(const Seen&) const = default;
     };
     Seen look() {
         auto server = connection.get();
         isConnected = server != nullptr;
-        auto microphone = server ? server->callMicrophone() : std::nullopt;
+        const auto microphone = server ? server->callMicrophone(current.device) : std::nullopt;
         if (!microphone) return {};
-        return {std::move(server), std::move(microphone)};
+        return {std::move(server), microphone->index};
     }
 
     void run(const std::stop_token& stop) {
         while (!stop.stop_requested()) {
             Seen seen = look();
-            const bool mayComeBack = !seen.microphone && connection.isRecovering();
+            const bool mayComeBack = !seen.device && connection.isRecovering();
             if (seen != current && !mayComeBack && !stop.stop_requested()) {
-                current = std::move(seen);
+                std::unique_lock lock(mutex);
+                std::swap(current, seen);
+                lock.unlock();
                 onChange();
             }
             std::unique_lock lock(mutex);
             const int seconds = isConnected && !mayComeBack ? 3600 : 1;
             wake.wait_for(lock, stop, std::chrono::seconds(seconds), [&] { return changed; });
+            // A call that takes another microphone has none for a moment, and one change brings several.
+            wake.wait_for(lock, stop, std::chrono::milliseconds(100), [] { return false; });
             changed = false;
         }
     }
@@ -204,12 +207,17 @@ struct MicrophoneObserver::State {
     bool changed = false;
     LastingSoundServer connection;
     bool isConnected = false;
-    Seen current;
+    Seen current; ///< written by the thread, under the mutex
     std::jthread thread;
 };
 
 MicrophoneObserver::MicrophoneObserver(std::function<void()> onChange)
     : state_(std::make_unique<State>(std::move(onChange))) {}
 MicrophoneObserver::~MicrophoneObserver() = default;
+
+std::optional<std::uint32_t> MicrophoneObserver::device() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->current.device;
+}
 
 } // namespace platform

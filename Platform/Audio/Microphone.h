@@ -35,10 +35,6 @@ public:
     /// All microphones, in the sound server's order. Throws AudioError when no server answers.
     static std::vector<AudioInputDevice> devices();
 
-    /// Instead of a device: the one that other programs use at the time of each start(), as a call does; the
-    /// user's default when that is among them, or when there is none.
-    static constexpr std::uint32_t ofCall = static_cast<std::uint32_t>(-1);
-
     /// The chosen device, or the user's default at the time of each start().
     explicit Microphone(std::optional<std::uint32_t> deviceId = std::nullopt);
     ~Microphone(); ///< stops
@@ -65,11 +61,14 @@ private:
     std::unique_ptr<Recording> recording_;
 };
 
-/// Tells when a running recording of Microphone::ofCall has to start anew: another microphone or another
-/// format, the device unplugged or plugged in, the sound server restarted. After a loss of the server it
-/// waits up to 10 s for the microphone to come back before it tells that there is none.
+/// Knows the microphone that a call hears the user through: the one that other programs use, which need not
+/// be the user's default. That is it when none is in use.
 class MicrophoneObserver {
 public:
+    /// Calls the handler whenever a recording has to start anew: the call uses another microphone, it was
+    /// unplugged or plugged in, the sound server restarted. After a loss of the server it waits up to 10 s
+    /// for the microphone to come back before it tells that there is none.
+    ///
     /// The handler runs on a thread of the observer's own and may use any Microphone. Where there is no sound
     /// server, the observer waits for one.
     explicit MicrophoneObserver(std::function<void()> onChange);
@@ -77,6 +76,9 @@ public:
     ~MicrophoneObserver();
     MicrophoneObserver(const MicrophoneObserver&) = delete;
     MicrophoneObserver& operator=(const MicrophoneObserver&) = delete;
+
+    /// The device to record, as of the last change; nothing while there is none. Any thread.
+    std::optional<std::uint32_t> device() const;
 
 private:
     struct State;

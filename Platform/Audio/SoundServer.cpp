@@ -10,6 +10,7 @@
 #include <set>
 #include <span>
 #include <string_view>
+#include <tuple>
 #include <unistd.h>
 
 namespace platform {
@@ -128,28 +129,46 @@ std::optional<SoundServer::Microphone> SoundServer::defaultMicrophone() {
     return chosen == all.end() ? all.front() : *chosen;
 }
 
-std::optional<SoundServer::Microphone> SoundServer::callMicrophone() {
-    const auto others = programs();
-    std::set<std::uint32_t> inUse;
+std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::optional<std::uint32_t> current) {
+    const auto usual = defaultMicrophone();
+    if (!usual) return std::nullopt;
+
+    const auto clients = programs();
+    std::set<std::string> playing; // by name: a program may use several connections, and several processes
+    each<pa_sink_input_info>(pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& stream) {
+        const auto program = clients.find(stream.client);
+        if (program != clients.end() && !stream.corked) playing.insert(program->second.executable);
+    });
+
+    struct Use {
+        bool isAny = false, isCall = false;
+        std::uint32_t latest = 0; ///< the stream that began last
+    };
+    std::map<std::uint32_t, Use> uses;
     each<pa_source_output_info>(
         pa_context_get_source_output_info_list, [&](const pa_source_output_info& stream) {
-            const auto program = others.find(stream.client);
-            if (program != others.end() && !program->second.isThisProcess() && isListening(stream) &&
-                !pa_proplist_contains(stream.proplist, "node.link-group")) // a filter's
-                inUse.insert(stream.source);
+            const auto program = clients.find(stream.client);
+            const bool isFilter = pa_proplist_contains(stream.proplist, "node.link-group");
+            if (program == clients.end() || program->second.isThisProcess() || isFilter || isMeter(stream))
+                return;
+            const bool isCall = playing.contains(program->second.executable);
+            if (stream.corked && !isCall) return; // a call may pause it while the user is muted
+            Use& use = uses[stream.source];
+            use = {true, use.isCall || isCall, std::max(use.latest, stream.index)};
         });
-    auto usual = defaultMicrophone();
-    if (!usual || inUse.contains(usual->index)) return usual;
-    for (auto& microphone : microphones())
-        if (inUse.contains(microphone.index)) return std::move(microphone);
-    return usual;
+    auto all = microphones();
+    const auto best = std::ranges::max_element(all, {}, [&](const Microphone& microphone) {
+        const Use use = uses[microphone.index];
+        return std::tuple(use.isCall, use.isAny, use.isAny && microphone.index == current,
+                          microphone.index == usual->index, use.latest);
+    });
+    return best == all.end() ? std::nullopt : std::optional(std::move(*best));
 }
 
-bool SoundServer::isListening(const pa_source_output_info& stream) {
-    // A level meter: PulseAudio tells it by the method, PipeWire by the property.
-    const bool isMeter = std::string_view(stream.resample_method ? stream.resample_method : "") == "peaks" ||
-                         pa_proplist_contains(stream.proplist, "resample.peaks");
-    return !stream.corked && !isMeter;
+bool SoundServer::isMeter(const pa_source_output_info& stream) {
+    // PulseAudio tells it by the method, PipeWire by the property.
+    return std::string_view(stream.resample_method ? stream.resample_method : "") == "peaks" ||
+           pa_proplist_contains(stream.proplist, "resample.peaks");
 }
 
 std::map<std::uint32_t, SoundServer::Program> SoundServer::programs() {

@@ -63,21 +63,16 @@ public:
         std::string name, description;
         pa_sample_spec format{};
         pa_channel_map channels{};
-
-        /// Whether a recording made of one is one of the other: streams choose their own sample type.
-        bool operator==(const Microphone& other) const {
-            return index == other.index && name == other.name && format.rate == other.format.rate &&
-                   format.channels == other.format.channels;
-        }
     };
     std::vector<Microphone> microphones();
     /// The user's choice; when that is none (the sound of an output, say), the first microphone there is.
     std::optional<Microphone> defaultMicrophone();
-    /// The one that other programs hear the user through: a call may use a headset that isn't the user's
-    /// choice for everything. The default microphone when that is among them, or when none is in use.
-    std::optional<Microphone> callMicrophone();
-    /// Whether a recording hears something now, and is none of a volume control's level meters.
-    static bool isListening(const pa_source_output_info& stream);
+    /// The one that a call uses: the other programs' own choice counts more than the user's for everything. A
+    /// program that also plays is a call before one that only listens; `current` breaks a tie, then the
+    /// default, which it is when nobody listens.
+    std::optional<Microphone> callMicrophone(std::optional<std::uint32_t> current);
+    /// A volume control's level meter: no program that hears what is said.
+    static bool isMeter(const pa_source_output_info& stream);
 
     /// What a program tells about itself when it connects.
     struct Program {

@@ -17,7 +17,7 @@ using namespace lavena;
 
 namespace {
 
-class MicrophoneCaptureTests : public testing::Test {
+class MicrophoneCaptureTests : public testing::TestWithParam<test::PrivateSoundServer::Kind> {
 protected:
     MicrophoneCaptureTests() {
         capture.onSamples = [this](const TimedSamples& sound) { probe.add(sound.samples); };
@@ -35,13 +35,24 @@ protected:
         });
     }
 
-    test::PrivateSoundServer server;
+    /// Microphones in one room, which hears what the programs play. It goes on while this process stands
+    /// still.
+    void furnishRoom(const std::vector<std::string>& microphones) {
+        server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1"});
+        for (const auto& name : microphones)
+            server.control(
+                {"load-module", "module-remap-source", "source_name=" + name, "master=room.monitor"});
+        server.control({"set-default-source", microphones.front()});
+        server.control({"set-default-sink", "room"});
+    }
+
+    test::PrivateSoundServer server{GetParam()};
     SoundProbe probe;
     std::promise<void> changeFailed;
     MicrophoneCapture capture;
 };
 
-TEST_F(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
+TEST_P(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
     const std::pair<int, float> cases[] = {{1, 1.2f}, {2, 0.1f}, {4, 0.01f}, {4, -0.2f}};
     for (const auto& [channels, spoken] : cases) {
         const auto device = server.plugInMicrophone("microphone", 16'000, channels);
@@ -58,7 +69,7 @@ TEST_F(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
     }
 }
 
-TEST_F(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
+TEST_P(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
     auto desk = server.plugInMicrophone("desk", 48'000);
     capture.start();
     EXPECT_TRUE(isSilentNow());
@@ -75,7 +86,7 @@ TEST_F(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
     capture.stop();
 }
 
-TEST_F(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
+TEST_P(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
     auto desk = server.plugInMicrophone();
     capture.start();
     EXPECT_TRUE(isSilentNow());
@@ -90,11 +101,8 @@ TEST_F(MicrophoneCaptureTests, GoesOnAfterARestartOfTheSoundServer) {
     EXPECT_EQ(failure.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "no reason to worry";
 }
 
-TEST_F(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
-    // What another process plays into a room, so that it goes on while this one stands still.
-    server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1"});
-    server.control({"load-module", "module-remap-source", "source_name=desk", "master=room.monitor"});
-    server.control({"set-default-sink", "room"});
+TEST_P(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
+    furnishRoom({"desk"});
     std::vector<float> beats(16'000 * 60);
     for (std::size_t i = 0; i < beats.size(); ++i) beats[i] = i % 8000 < 800 ? 0.5f : 0;
     const auto player = server.play(beats);
@@ -119,7 +127,30 @@ TEST_F(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
     EXPECT_NEAR(beginnings.back(), platform::clocks::steadySeconds(), 0.8);
 }
 
-TEST_F(MicrophoneCaptureTests, NoChangeOfDeviceReopensAStoppedMicrophone) {
+TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicrophone) {
+    furnishRoom({"desk", "head"});
+    std::vector<float> rising(16'000 * 60); // each sample tells when it was played
+    for (std::size_t i = 0; i < rising.size(); ++i) rising[i] = float(i) / float(rising.size());
+    const auto player = server.play(rising);
+    std::optional<double> end;
+    std::vector<double> jumps{0};
+    capture.onSamples = [&](const TimedSamples& sound) {
+        const auto moment = [](float sample) { return double(sample) * 60; };
+        const double jump = std::abs(moment(sound.samples.front()) - end.value_or(0));
+        if (end && jump > 0.001) jumps.push_back(jump);
+        end = moment(sound.samples.back());
+    };
+    capture.start();
+    for (int round = 0; round < 7; ++round) {
+        const auto call = server.record("zoom", round % 2 ? "desk" : "head");
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    }
+    capture.stop();
+    std::ranges::sort(jumps);
+    EXPECT_LT(jumps[jumps.size() / 2], 0.02) << "a busy machine may drop some";
+}
+
+TEST_P(MicrophoneCaptureTests, NoChangeOfDeviceReopensAStoppedMicrophone) {
     const auto desk = server.plugInMicrophone("desk"), head = server.plugInMicrophone("head");
     for (int round = 0; round < 10; ++round) {
         capture.start();
@@ -134,7 +165,7 @@ TEST_F(MicrophoneCaptureTests, NoChangeOfDeviceReopensAStoppedMicrophone) {
     EXPECT_EQ(probe.samples().size(), size);
 }
 
-TEST_F(MicrophoneCaptureTests, TellsWhyItCannotStart) {
+TEST_P(MicrophoneCaptureTests, TellsWhyItCannotStart) {
     const auto failure = [&]() -> std::optional<AudioCaptureError::Case> {
         try {
             capture.start();
@@ -147,11 +178,18 @@ TEST_F(MicrophoneCaptureTests, TellsWhyItCannotStart) {
     const auto microphone = server.plugInMicrophone();
     EXPECT_EQ(failure(), std::nullopt) << "a failed start leaves nothing behind";
     capture.stop();
-    server.refuseEverybody();
-    EXPECT_EQ(failure(), AudioCaptureError::Case::microphoneDenied);
+    if (GetParam() == test::PrivateSoundServer::Kind::pulseAudio) {
+        server.refuseEverybody();
+        EXPECT_EQ(failure(), AudioCaptureError::Case::microphoneDenied);
+    }
     server.crash();
     EXPECT_THROW(capture.start(), platform::AudioError);
     EXPECT_THROW(SystemAudioCapture().start(), AudioCaptureError);
 }
+
+INSTANTIATE_TEST_SUITE_P(, MicrophoneCaptureTests,
+                         testing::Values(test::PrivateSoundServer::Kind::pulseAudio,
+                                         test::PrivateSoundServer::Kind::pipeWire),
+                         [](const auto& kind) { return kind.index == 0 ? "PulseAudio" : "PipeWire"; });
 
 } // namespace

@@ -18,8 +18,10 @@ std::optional<Application> known(const std::string& name) {
     return std::nullopt;
 }
 
-TEST(AudioProcessesTest, tellsWhoRecordsAndWhoPlays) {
-    test::PrivateSoundServer server;
+class AudioProcessesTest : public testing::TestWithParam<test::PrivateSoundServer::Kind> {};
+
+TEST_P(AudioProcessesTest, tellsWhoRecordsAndWhoPlays) {
+    test::PrivateSoundServer server(GetParam());
     EXPECT_TRUE(audioProcesses(known).empty());
 
     const auto microphone = server.plugInMicrophone();
@@ -36,6 +38,11 @@ TEST(AudioProcessesTest, tellsWhoRecordsAndWhoPlays) {
     server.crash();
     EXPECT_TRUE(audioProcesses(known).empty());
 }
+
+INSTANTIATE_TEST_SUITE_P(, AudioProcessesTest,
+                         testing::Values(test::PrivateSoundServer::Kind::pulseAudio,
+                                         test::PrivateSoundServer::Kind::pipeWire),
+                         [](const auto& kind) { return kind.index == 0 ? "PulseAudio" : "PipeWire"; });
 
 TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     platform::TemporaryFolder data;

@@ -25,26 +25,31 @@ std::optional<AudioError::Case> failureOfStart(Microphone& microphone) {
     }
 }
 
+class MicrophoneTest : public testing::TestWithParam<test::PrivateSoundServer::Kind> {
+protected:
+    test::PrivateSoundServer server{GetParam()};
+};
+
 /// Where the sound begins: the first sample that is none of silence.
 std::size_t beginning(const std::vector<float>& samples) {
     return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) -
            samples.begin();
 }
 
-TEST(MicrophoneTest, deliversWhatItHearsSampleBySample) {
-    test::PrivateSoundServer server;
-    const auto device = server.plugInMicrophone("desk", 44100, 2);
+TEST_P(MicrophoneTest, deliversWhatItHearsSampleBySample) {
+    const auto device = server.plugInMicrophone("desk", 48000, 2);
     Microphone microphone;
-    EXPECT_EQ(microphone.format(), AVAudioFormat::standard(44100, 2));
+    EXPECT_EQ(microphone.format(), AVAudioFormat::standard(48000, 2));
 
     SoundProbe probe;
     std::atomic<bool> wholeTenths = true;
     microphone.start([&](const AVAudioPCMBuffer& buffer, double) {
-        if (buffer.frameLength() != 4410 || buffer.format() != AVAudioFormat::standard(44100, 2))
+        if (buffer.frameLength() != 4800 || buffer.format() != AVAudioFormat::standard(48000, 2))
             wholeTenths = false;
         probe.add(buffer);
     });
-    const auto spoken = tone(440, 44100, 1);
+    ASSERT_TRUE(probe.waitFor([](const auto& samples) { return !samples.empty(); }));
+    const auto spoken = tone(440, 48000, 1);
     device->hear(spoken);
     ASSERT_TRUE(probe.waitFor(
         [&](const auto& samples) { return samples.size() > beginning(samples) + spoken.size(); }));
@@ -61,8 +66,7 @@ TEST(MicrophoneTest, deliversWhatItHearsSampleBySample) {
     EXPECT_EQ(probe.samples().size(), count);
 }
 
-TEST(MicrophoneTest, pausesAndGoesOn) {
-    test::PrivateSoundServer server;
+TEST_P(MicrophoneTest, pausesAndGoesOn) {
     const auto device = server.plugInMicrophone();
     const auto other = server.record("other"); // keeps the device running through the pause
     Microphone microphone;
@@ -79,8 +83,7 @@ TEST(MicrophoneTest, pausesAndGoesOn) {
     EXPECT_EQ(countAbove(0.26f, probe.samples()), 0u) << "heard during the pause";
 }
 
-TEST(MicrophoneTest, knowsMicrophonesFromWhatTheMachinePlays) {
-    test::PrivateSoundServer server;
+TEST_P(MicrophoneTest, knowsMicrophonesFromWhatTheMachinePlays) {
     Microphone microphone;
     // The server offers the output's sound as its default source.
     EXPECT_NE(server.control({"info"}).find("Default Source: output.monitor"), std::string::npos);
@@ -101,20 +104,7 @@ TEST(MicrophoneTest, knowsMicrophonesFromWhatTheMachinePlays) {
     EXPECT_EQ(failureOfStart(absent), AudioError::Case::noInputDevice);
 }
 
-TEST(MicrophoneTest, hearsTheUserWhereACallDoes) {
-    test::PrivateSoundServer server;
-    const auto desk = server.plugInMicrophone("desk", 48000), head = server.plugInMicrophone("head", 16000);
-    Microphone microphone(Microphone::ofCall);
-    EXPECT_EQ(microphone.format().sampleRate, 48000);
-    const auto call = server.record("zoom", "head");
-    EXPECT_EQ(microphone.format().sampleRate, 16000);
-    EXPECT_EQ(Microphone().format().sampleRate, 48000) << "no call's";
-    const auto other = server.record("recorder");
-    EXPECT_EQ(microphone.format().sampleRate, 48000) << "the user's choice, in use as well";
-}
-
-TEST(MicrophoneTest, hasNoneWithoutASoundServer) {
-    test::PrivateSoundServer server;
+TEST_P(MicrophoneTest, hasNoneWithoutASoundServer) {
     server.crash();
     Microphone microphone;
     EXPECT_FALSE(microphone.format().isValid());
@@ -122,15 +112,34 @@ TEST(MicrophoneTest, hasNoneWithoutASoundServer) {
     EXPECT_THROW(Microphone::devices(), AudioError);
 }
 
-TEST(MicrophoneObserverTest, tellsWhenARecordingHasToStartAnew) {
-    test::PrivateSoundServer server;
+/// The rate tells which one a recording that starts now would hear.
+double rateOf(const MicrophoneObserver& observer) {
+    return Microphone(observer.device()).format().sampleRate;
+}
+
+TEST_P(MicrophoneTest, findsTheMicrophoneOfACall) {
+    const auto desk = server.plugInMicrophone("desk", 48000), head = server.plugInMicrophone("head", 16000);
+    const auto rate = [] { return rateOf(MicrophoneObserver([] {})); };
+    EXPECT_EQ(rate(), 48000);
+    const auto call = server.record("zoom", "head");
+    EXPECT_EQ(rate(), 16000);
+    const auto assistant = server.record("assistant");
+    EXPECT_EQ(rate(), 48000) << "the user's choice among equals";
+    const auto voices = server.play(std::vector<float>(16000 * 60), 16000, "zoom");
+    EXPECT_EQ(rate(), 16000) << "a call plays, too";
+    const auto browser = server.record("browser"),
+               video = server.play(std::vector<float>(16000 * 60), 16000, "browser");
+    EXPECT_EQ(rate(), 48000);
+}
+
+TEST_P(MicrophoneTest, tellsWhenARecordingHasToStartAnew) {
     auto desk = server.plugInMicrophone("desk", 48000);
 
     std::mutex mutex;
     std::condition_variable told;
     std::vector<double> rates; // as seen by each notice
     MicrophoneObserver observer([&] {
-        const double rate = Microphone(Microphone::ofCall).format().sampleRate;
+        const double rate = rateOf(observer);
         std::lock_guard lock(mutex);
         rates.push_back(rate);
         told.notify_all();
@@ -165,5 +174,10 @@ TEST(MicrophoneObserverTest, tellsWhenARecordingHasToStartAnew) {
     std::lock_guard lock(mutex);
     EXPECT_EQ(rates, (std::vector<double>{0, 16000, 44100, 16000, 0}));
 }
+
+INSTANTIATE_TEST_SUITE_P(, MicrophoneTest,
+                         testing::Values(test::PrivateSoundServer::Kind::pulseAudio,
+                                         test::PrivateSoundServer::Kind::pipeWire),
+                         [](const auto& kind) { return kind.index == 0 ? "PulseAudio" : "PipeWire"; });
 
 } // namespace

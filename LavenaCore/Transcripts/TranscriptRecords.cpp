@@ -70,7 +70,7 @@ void TranscriptRecords::set(const TranscriptRecord& record) {
 bool TranscriptRecords::expect(const Meeting& meeting) {
     const std::lock_guard lock(mutex_);
     TranscriptRecord record = recordOf(meeting);
-    record.isUnfinished = true;
+    record.isUnfinished = record.isBegun = true;
     store(record);
     return !isDiskFull_;
 }

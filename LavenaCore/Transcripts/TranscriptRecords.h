@@ -18,7 +18,7 @@ struct TranscriptRecord {
     bool isUnfinished = false;         ///< something is still to be written
     platform::Path file;               ///< where it was last; empty before it is made or found
     std::vector<std::string> versions; ///< digests of all that was written there, the latest at the end
-    bool isBegun = false;              ///< the call went on when that was written
+    bool isBegun = false;              ///< not all of the call was there when that was written
 
     bool operator==(const TranscriptRecord&) const = default;
 };
@@ -32,8 +32,8 @@ public:
     /// For a meeting without one, a new record by this computer's clocks.
     TranscriptRecord find(const Meeting& meeting) const;
     void set(const TranscriptRecord& record);
-    /// The meeting is to have a file, and that is unfinished. False if a full disk doesn't take this: then
-    /// the next start won't know.
+    /// The meeting is to have a file, with more than was written so far. False if a full disk doesn't take
+    /// this: then the next start won't know.
     bool expect(const Meeting& meeting);
     /// The file is unfinished, if it was last in this folder.
     void outdate(std::int64_t meetingId, const platform::Path& folder);

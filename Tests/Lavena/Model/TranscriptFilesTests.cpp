@@ -446,6 +446,23 @@ TEST_F(TranscriptFilesTests, WhatCouldNotBeWrittenIsWrittenLater) {
     }
 }
 
+TEST_F(TranscriptFilesTests, WordsThatWaitedForRoomReachAFileAlsoIfTheFirstIsTheUsers) {
+    start();
+    record();
+    microphone->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    Database disk(services.databasePath, false);
+    disk.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    microphone->say();
+    stop();
+    const auto his = file();
+    edit("Utterance 1.", "Utterance one.");
+    disk.execute("DROP TRIGGER full");
+    pass(120);
+    platform::files::remove(his);
+    EXPECT_THAT(text(), HasSubstr("Utterance 2."));
+}
+
 /// The database still has room in its own files, and nothing else is taken.
 TEST_F(TranscriptFilesTests, ACallOnAFullDiskHasItsFileAfterTheNextStart) {
     start();

@@ -128,13 +128,16 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
         },
         [&jobs, id](const std::shared_future<std::optional<Meeting>>& before) {
             jobs.reload(id);
+            try {
+                if (!before.get()) return;
+            } catch (const std::exception& failure) {
+                return jobs.model.showError(L::describe(failure));
+            }
             // The folder may take longer than the database.
             const auto folder = jobs.state.settings.transcriptFolderURL();
             jobs.background.run(
                 jobs.fileWork,
-                [keeper = jobs.keeper, folder, before] {
-                    return before.get() ? keeper->rename(*before.get(), folder) : TranscriptKeeper::Result();
-                },
+                [keeper = jobs.keeper, folder, before] { return keeper->rename(*before.get(), folder); },
                 [&jobs, id, folder](const Jobs::KeeperResult& result) { jobs.written(id, folder, result); });
         });
 }

@@ -303,6 +303,19 @@ TEST_F(TranscriptFilesTests, ANewTitleIsTheFilesToo) {
     EXPECT_EQ(file(), kept);
 }
 
+TEST_F(TranscriptFilesTests, ATitleThatCantBeStoredIsTold) {
+    const auto id = storeMeeting();
+    start();
+    reveal(id);
+    Database(services.databasePath, false)
+        .execute("CREATE TRIGGER full BEFORE UPDATE ON meetings BEGIN SELECT RAISE(FAIL, 'full'); END");
+    model->renameMeeting(id, "Budget");
+    settle();
+    ASSERT_TRUE(state().banner);
+    EXPECT_THAT(state().banner->message, HasSubstr("full"));
+    EXPECT_THAT(file().string(), testing::EndsWith(" Plan.md"));
+}
+
 TEST_F(TranscriptFilesTests, CopiesGoWhereTheUserWants) {
     platform::Path proposed;
     std::string copied;

@@ -24,17 +24,7 @@ AudioEncoder::encodeFeatures(const FeatureExtractorOutputType& features) {
     const auto network = model();
     if (!network) throw WhisperError(WhisperError::Case::modelsUnavailable, "Models are unavailable");
     platform::checkCancellation();
-    std::vector<float> elements = mel->toFloats();
-    if (const auto latest = latest_.get(); latest && latest->features == elements) return latest->output;
-    const AudioEncoderOutputType output =
-        AudioEncoderOutput(network->prediction(AudioEncoderInput(*mel))).encoder_output_embeds();
-    latest_.set(std::make_shared<const Window>(std::move(elements), output));
-    return output;
-}
-
-void AudioEncoder::setModel(std::optional<platform::MLModel> model) {
-    latest_.set(nullptr);
-    WhisperMLModel::setModel(std::move(model));
+    return AudioEncoderOutput(network->prediction(AudioEncoderInput(*mel))).encoder_output_embeds();
 }
 
 } // namespace auralex

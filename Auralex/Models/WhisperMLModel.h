@@ -24,7 +24,7 @@ class WhisperMLModel : public tensyl::MLModelLoading {
 public:
     /// Nothing until loaded.
     std::optional<platform::MLModel> model() const { return model_.get(); }
-    virtual void setModel(std::optional<platform::MLModel> model) { model_.set(std::move(model)); }
+    void setModel(std::optional<platform::MLModel> model) { model_.set(std::move(model)); }
 
     /// Blocks; throws MLModelError and then leaves the stage as it was. In prewarm mode the model is only
     /// made ready for this machine: the stage ends without one.

@@ -57,24 +57,3 @@ TEST(StagesTest, DoNotBeginWhenCancelled) {
     EXPECT_THROW(model.featureExtractor->logMelSpectrogram(array), platform::CancellationError);
     EXPECT_THROW(model.audioEncoder->encodeFeatures(array), platform::CancellationError);
 }
-
-TEST(StagesTest, TheEncoderWorksOnceForTheSameSound) {
-    int predictions = 0;
-    AudioEncoder encoder;
-    const auto load = [&] {
-        encoder.setModel(platform::MLModel({}, [&](const auto&, const auto*, const auto&) {
-            const auto output = MLMultiArray::ofFloats({1}, {float(++predictions)});
-            return std::make_shared<platform::MLDictionaryFeatureProvider>(
-                std::map<std::string, MLFeatureValue>{{"encoder_output_embeds", output}});
-        }));
-    };
-    const auto encoded = [&](float sound) {
-        return (*encoder.encodeFeatures(MLMultiArray::ofFloats({1}, {sound}))->multiArrayValue())[0];
-    };
-    load();
-    EXPECT_EQ(encoded(0), 1);
-    EXPECT_EQ(encoded(0), 1);
-    EXPECT_EQ(encoded(1), 2);
-    load();
-    EXPECT_EQ(encoded(1), 3) << "another network";
-}

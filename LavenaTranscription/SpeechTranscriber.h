@@ -19,7 +19,12 @@ public:
     virtual ~SpeechTranscriber() = default;
 
     virtual std::string transcribe(std::span<const float> samples) = 0;
-    /// Without words where the recogniser has no times for them.
+    /// The same text, as quickly, with about when each word was said.
+    virtual RecognisedSpeech transcribeTimed(std::span<const float> samples) {
+        return {transcribe(samples), {}};
+    }
+    /// With exact times. The recogniser listens for these, too: the text may be another one, and where a
+    /// pause is long, this takes longer. Neither has words where the recogniser has no times for them.
     virtual RecognisedSpeech transcribeWords(std::span<const float> samples) {
         return {transcribe(samples), {}};
     }

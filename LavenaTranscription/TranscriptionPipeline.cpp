@@ -179,8 +179,14 @@ void TranscriptionPipeline::recognise(const Item& item) {
     const double start = double(item.utterance.startSample) / sampleRate;
     RecognisedSpeech speech;
     try {
-        if (echoSuppression_ || keepsWords(item.speaker)) speech = transcriber_->transcribeWords(samples);
-        if (speech.words.empty()) speech.text = transcriber_->transcribe(samples);
+        if (keepsWords(item.speaker)) {
+            speech = transcriber_->transcribeWords(samples);
+            if (speech.words.empty()) speech.text = transcriber_->transcribe(samples);
+        } else if (echoSuppression_) {
+            speech = transcriber_->transcribeTimed(samples);
+        } else {
+            speech.text = transcriber_->transcribe(samples);
+        }
     } catch (...) {
         if (onError) onError(std::current_exception());
         return;

@@ -118,11 +118,15 @@ bool WhisperTranscriber::isReady() const {
 void WhisperTranscriber::prepare(const PhaseCallback& onPhase) { engine(onPhase); }
 
 std::string WhisperTranscriber::transcribe(std::span<const float> samples) {
-    return recognise(samples, false).text;
+    return recognise(samples, {.withoutTimestamps = true}).text;
+}
+
+RecognisedSpeech WhisperTranscriber::transcribeTimed(std::span<const float> samples) {
+    return recognise(samples, {.withoutTimestamps = true, .wordTimestamps = true});
 }
 
 RecognisedSpeech WhisperTranscriber::transcribeWords(std::span<const float> samples) {
-    return recognise(samples, true);
+    return recognise(samples, {.wordTimestamps = true});
 }
 
 /// The engine with the chosen model, which is loaded if need be. Another one may be loaded beside it, when
@@ -162,9 +166,9 @@ std::shared_ptr<Auralex> WhisperTranscriber::engine(const PhaseCallback& onPhase
     return engine;
 }
 
-RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples, bool withWords) {
+RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples,
+                                               auralex::DecodingOptions options) {
     const std::shared_ptr<Auralex> engine = this->engine({});
-    auralex::DecodingOptions options;
     {
         std::lock_guard lock(mutex_);
         options.language = settings_.language;
@@ -180,8 +184,6 @@ RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples, b
     }
     options.detectLanguage = !options.language;
     options.skipSpecialTokens = true;
-    options.withoutTimestamps = !withWords;
-    options.wordTimestamps = withWords;
 
     // The engine leaves the last second of any sound out, and so all of a short utterance.
     constexpr std::size_t shortest = 17'600;
@@ -196,7 +198,6 @@ RecognisedSpeech WhisperTranscriber::recognise(std::span<const float> samples, b
     RecognisedSpeech speech;
     for (const auto& result : engine->transcribe(samples, options)) {
         texts.push_back(result->text.get());
-        if (!withWords) continue;
         for (const auto& word : result->allWords()) speech.words.push_back({word.word, word.start, word.end});
     }
     const std::string text = platform::text::joined(texts, " ");

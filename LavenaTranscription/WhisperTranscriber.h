@@ -13,7 +13,8 @@
 
 namespace auralex {
 class Auralex;
-}
+struct DecodingOptions;
+} // namespace auralex
 
 namespace lavena {
 
@@ -60,13 +61,14 @@ public:
     /// what the hub client and the engine throw.
     virtual void prepare(const PhaseCallback& onPhase = {});
 
-    /// Both prepare first, if need be.
+    /// All prepare first, if need be.
     std::string transcribe(std::span<const float> samples) override;
+    RecognisedSpeech transcribeTimed(std::span<const float> samples) override;
     RecognisedSpeech transcribeWords(std::span<const float> samples) override;
 
 private:
     std::shared_ptr<auralex::Auralex> engine(const PhaseCallback& onPhase);
-    RecognisedSpeech recognise(std::span<const float> samples, bool withWords);
+    RecognisedSpeech recognise(std::span<const float> samples, auralex::DecodingOptions options);
 
     mutable std::mutex mutex_;
     std::condition_variable loaded_;

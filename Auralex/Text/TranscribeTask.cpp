@@ -236,7 +236,9 @@ std::int64_t TranscribeTask::transcribeWindow(Run& run, std::span<const float> s
             Constants::defaultAppendPunctuations, startSeconds);
         addTime(timings.decodingWordTimestamps, alignmentStart);
         ++timings.totalTimestampAlignmentRuns;
-        std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });
+        // Without time tokens the one segment is all that was said, wherever its words seem to lie.
+        if (!options.withoutTimestamps)
+            std::erase_if(*segments, [](const auto& segment) { return !(segment.start < segment.end); });
         if (!segments->empty() && !isTextLeft) seek = std::max(seek, samplesIn(segments->back().end));
         if (options.verbose && Logging::isLoggingEnabled(Logging::LogLevel::debug)) {
             Logging::debug("Word timestamps:");

@@ -154,9 +154,10 @@ class SlowTranscriber : public SpeechTranscriber {
 public:
     SlowTranscriber(std::shared_ptr<SpeechTranscriber> inner, double seconds)
         : inner_(std::move(inner)), seconds_(seconds) {}
-    std::string transcribe(std::span<const float> samples) override {
+    std::string transcribe(std::span<const float> samples) override { return transcribeTimed(samples).text; }
+    RecognisedSpeech transcribeTimed(std::span<const float> samples) override {
         platform::sleepSeconds(seconds_);
-        return inner_->transcribe(samples);
+        return inner_->transcribeTimed(samples);
     }
 
 private:

@@ -81,15 +81,15 @@ TEST_F(TranscriptionPipelineTests, KeepsTheOthersSoundAndTheTimesOfTheirWords) {
     const auto meeting = pipeline(
         [](std::span<const float> samples) {
             RecognisedSpeech speech = loudness(samples);
-            if (speech.text == "loud") speech.words = {{" loud", 0.2, 1.2}};
+            if (*std::ranges::max_element(samples) > 0.2f) speech.words = {{" " + speech.text, 0.2, 1.2}};
             return speech;
         },
-        false, speakerAudio);
+        true, speakerAudio);
     meeting->start({me, others});
     others->say(0.9f);
     others->say(0.9f);
     others->say(0.1f);
-    me->say(0.9f);
+    me->say(0.4f);
     meeting->stop();
     meeting->drain();
 
@@ -139,7 +139,13 @@ TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
 TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     const auto others = std::make_shared<HandedSource>(Speaker::others);
     const auto me = std::make_shared<HandedSource>(Speaker::me);
-    const auto meeting = pipeline(loudness, true);
+    std::atomic<int> recognised = 0;
+    const auto meeting = pipeline(
+        [&](std::span<const float> samples) {
+            ++recognised;
+            return loudness(samples);
+        },
+        true);
     std::atomic<std::int64_t> suppressed = 0;
     meeting->onEchoSuppressed = [&](std::int64_t count) { suppressed = count; };
     meeting->start({me, others});
@@ -150,6 +156,7 @@ TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     meeting->drain();
     EXPECT_THAT(stored(), ElementsAre("others: loud", "me: quiet"));
     EXPECT_EQ(suppressed, 1);
+    EXPECT_EQ(recognised, 3) << "also without times";
 }
 
 /// All sound here is late: nothing has to wait for the clock.

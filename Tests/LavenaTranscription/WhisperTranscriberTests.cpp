@@ -53,11 +53,13 @@ TEST_F(WhisperTranscriberTests, WritesDownWhatIsSaid) {
     EXPECT_EQ(transcriber.transcribe(recording("en-report.wav")), "Please finish the report next week.");
     EXPECT_TRUE(transcriber.isReady());
 
-    const auto speech = transcriber.transcribeWords(recording("pl-meeting.wav"));
-    EXPECT_THAT(speech.text, testing::StartsWith("Spotkanie"));
-    ASSERT_THAT(speech.words, Not(IsEmpty()));
-    EXPECT_EQ(speech.words[0].text, " Spotkanie");
-    EXPECT_NEAR(speech.words[0].start, 0.5, 0.3);
+    for (const auto timed : {&WhisperTranscriber::transcribeTimed, &WhisperTranscriber::transcribeWords}) {
+        const auto speech = (transcriber.*timed)(recording("pl-meeting.wav"));
+        EXPECT_THAT(speech.text, testing::StartsWith("Spotkanie"));
+        ASSERT_THAT(speech.words, Not(IsEmpty()));
+        EXPECT_EQ(speech.words[0].text, " Spotkanie");
+        EXPECT_NEAR(speech.words[0].start, 0.5, 0.3);
+    }
     EXPECT_EQ(transcriber.transcribe(std::vector<float>(40'000)), "");
 }
 

@@ -164,6 +164,15 @@ TEST(TranscribeTaskTest, NothingIsHeardBehindTheEnd) {
     }
 }
 
+TEST(TranscribeTaskTest, WordsWithoutALengthBelongToTheTextYet) {
+    for (const bool wordTimestamps : {false, true}) {
+        auto task = scriptedTask(scriptedDecoder(tokenizer(), saying({40, 41})));
+        const auto result = task.run(
+            silence(2), DecodingOptions{.withoutTimestamps = true, .wordTimestamps = wordTimestamps});
+        EXPECT_EQ(result->text.get(), tokenizer()->decode({40, 41})) << wordTimestamps;
+    }
+}
+
 TEST(TranscribeTaskTest, EveryWindowMovesOn) {
     const struct {
         const char* why;

@@ -151,6 +151,9 @@ protected:
             before();
             return "Utterance " + std::to_string(++count) + ".";
         }
+        lavena::RecognisedSpeech transcribeTimed(std::span<const float> samples) override {
+            return {transcribe(samples), {}};
+        }
         lavena::RecognisedSpeech transcribeWords(std::span<const float> samples) override {
             const std::string text = transcribe(samples);
             return {text, {{text, 0, 1}}};

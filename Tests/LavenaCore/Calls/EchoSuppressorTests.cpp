@@ -114,7 +114,7 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     suppressor.submit({Speaker::others, 0.8, 2.7, "Until Friday.", {{" Until Friday.", 1, 2}}}, 3);
     suppressor.submit({Speaker::others, 12.8, 14.7, "Bring the list.", {{" Bring the list.", 13, 14}}}, 15);
     TranscribedUtterance open = me(0.9, 21, "Until Friday. Bring the list.");
-    open.words = {{" Until Friday.", 1.1, 2.1}, {" Bring the list.", 13.1, 14.1}};
+    open.words = {{" Until Friday.", 1.1, 2.1}, {" Bring", 12.6, 13.4}, {" the list.", 13.4, 14.1}};
     suppressor.submit(open, 21);
     EXPECT_EQ(suppressor.suppressedCount(), 1) << "in a noisy room";
     suppressor.submit({Speaker::others, 30, 32, "Is the report ready?", {{" Is the report ready?", 30, 31}}},
@@ -123,7 +123,7 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     open.words = {{" Is the report ready?", 30.1, 31.1}};
     suppressor.submit(open, 50);
     open = me(30.1, 50, "Yes, the report is ready.");
-    open.words = {{" Yes, the report is ready.", 32, 33.5}};
+    open.words = {{" Yes,", 31.1, 31.4}, {" the report is ready.", 31.4, 32.4}};
     suppressor.submit(open, 50);
     std::vector<std::string> texts;
     for (const auto& part : suppressor.flush()) texts.push_back(part.text);

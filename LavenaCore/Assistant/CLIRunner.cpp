@@ -76,8 +76,9 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
     environment["TMPDIR"] = folder.path;                // reports of failures have all that was asked
     environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // in a folder that is new to it, it refuses to answer
     // Claude Code takes what follows an "@" for a file of the user's and sends it along, also where somebody
-    // in the meeting said it.
+    // in the meeting said it. The meeting itself it sends a second time, for a title that nobody sees.
     environment["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
+    environment["CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC"] = "1";
 
     LineSplitter lines("\n", onLine);
     const platform::RunOptions limits{.drainSeconds = drainSeconds,

@@ -67,6 +67,8 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
                 "--system-prompt",
                 std::string(system)};
         addModel("--model");
+        // In the mode that it may take by itself, it tells its service the user's name and folders.
+        list.insert(list.end(), {"--permission-mode", "default"});
         break;
     case ChatEngine::codex:
         list = {"exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only"};

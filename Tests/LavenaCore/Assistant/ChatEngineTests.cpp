@@ -11,9 +11,11 @@ TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
     EXPECT_THAT(arguments(ChatEngine::claudeCode, " \t", "rules"),
                 ElementsAre("-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages",
                             "--tools", "", "--strict-mcp-config", "--disable-slash-commands",
-                            "--setting-sources", "", "--no-session-persistence", "--system-prompt", "rules"));
+                            "--setting-sources", "", "--no-session-persistence", "--system-prompt", "rules",
+                            "--permission-mode", "default"));
     const auto withModel = arguments(ChatEngine::claudeCode, "\u00a0opus ", "rules");
-    EXPECT_THAT(std::vector(withModel.end() - 3, withModel.end()), ElementsAre("rules", "--model", "opus"));
+    EXPECT_THAT(std::vector(withModel.begin() + 13, withModel.begin() + 16),
+                ElementsAre("rules", "--model", "opus"));
 
     EXPECT_THAT(arguments(ChatEngine::codex, " m ", "rules"),
                 ElementsAre("exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only", "-m",

@@ -66,8 +66,10 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
                             const JSONValue::Array& messages,
                             const std::function<void(std::string_view)>& onDelta,
                             const std::optional<std::string>& path) {
-    const auto prompt =
-        CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
+    auto prompt = CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
+    // Gemini CLI takes what follows an "@" for a file, sends it along where it may, and with some names hangs
+    // for ever. This is how it wants one that is only a letter; its answer may repeat that.
+    if (engine == ChatEngine::gemini) prompt = platform::text::replacing(prompt, "@", "\\@");
     auto options = arguments(engine, model, system);
     // Codex runs what the user's MCP servers offer without asking, where it only reads, and has no switch for
     // all of them.
@@ -93,7 +95,8 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     }
     if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
         throw CLIRunError::emptyAnswer();
-    return parser.text();
+    return engine == ChatEngine::gemini ? platform::text::replacing(parser.text(), "\\@", "@")
+                                        : parser.text();
 }
 
 } // namespace lavena

@@ -83,11 +83,15 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
         list.push_back("-");
         break;
     case ChatEngine::gemini:
+        // The user's servers and extensions may have his mail, see above.
         list = {
-            "--output-format", "json", "-p",
+            "--output-format",
+            "json",
+            "-p",
             "Odpowiedz na ostatnie pytanie użytkownika z wejścia, zgodnie z zasadami na początku wejścia. "
             "Nie używaj narzędzi.",
-            "--allowed-mcp-server-names=none"}; // the user's may have his mail, see above
+            "--allowed-mcp-server-names=none",
+            "--extensions=none"};
         addModel("-m");
         break;
     }

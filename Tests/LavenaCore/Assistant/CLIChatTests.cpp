@@ -15,7 +15,7 @@ using namespace lavena;
 
 namespace {
 
-const auto question = JSONValue::object({{"role", "user"}, {"content", "Co $(ustalono)?"}});
+const auto question = JSONValue::object({{"role", "user"}, {"content", "Co $(ustalono) z a@b.pl?"}});
 
 /// A script's line that tells a piece of the answer as Claude Code does. The text is JSON.
 std::string piece(const std::string& text) {
@@ -48,8 +48,9 @@ protected:
 
 TEST_F(CLIChatTests, AnswersThroughEachProgram) {
     // Each stand-in answers only if it was given what it needs.
-    const std::string claude = "[ \"${13} ${14} ${16}\" = '--system-prompt rules m' ] || exit 1\n"
-                               "[ \"$(cat)\" = '<użytkownik>\nCo $(ustalono)?\n</użytkownik>' ] || exit 2\n";
+    const std::string claude =
+        "[ \"${13} ${14} ${16}\" = '--system-prompt rules m' ] || exit 1\n"
+        "[ \"$(cat)\" = '<użytkownik>\nCo $(ustalono) z a@b.pl?\n</użytkownik>' ] || exit 2\n";
     EXPECT_EQ(ask(ChatEngine::claudeCode, claude + piece("\\\\n Nic") + piece(".")), "\n Nic.");
     EXPECT_EQ(heard, "\n Nic.");
 
@@ -59,8 +60,9 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
               "Nic.");
     EXPECT_EQ(ask(ChatEngine::gemini, R"(
         grep -q core .gemini/settings.json || exit 1
-        echo 'Loaded.'; echo '{"response": "Nic."}')"),
-              "Nic.");
+        grep -qF 'z a\@b.pl?' || exit 2
+        echo 'Loaded.'; printf '%s' '{"response": "Z a\\@b.pl nic."}')"),
+              "Z a@b.pl nic.");
     EXPECT_EQ(heard, "");
 }
 

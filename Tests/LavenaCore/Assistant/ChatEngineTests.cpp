@@ -28,7 +28,7 @@ TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
     EXPECT_THAT(std::vector(gemini.begin(), gemini.begin() + 3),
                 ElementsAre("--output-format", "json", "-p"));
     EXPECT_THAT(std::vector(gemini.begin() + 4, gemini.end()),
-                ElementsAre("--allowed-mcp-server-names=none", "-m", "m"));
+                ElementsAre("--allowed-mcp-server-names=none", "--extensions=none", "-m", "m"));
     EXPECT_THAT(arguments(ChatEngine::api, "m", "rules"), ElementsAre());
 }
 

@@ -71,11 +71,15 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     // for ever. This is how it wants one that is only a letter; its answer may repeat that.
     if (engine == ChatEngine::gemini) prompt = platform::text::replacing(prompt, "@", "\\@");
     auto options = arguments(engine, model, system);
-    // Codex runs what the user's MCP servers offer without asking, where it only reads, and has no switch for
-    // all of them.
-    if (engine == ChatEngine::codex)
-        if (const auto servers = withoutServers(codexSettings()); !servers.empty())
+    if (engine == ChatEngine::codex) {
+        const std::string settings = codexSettings();
+        // Codex runs what the user's MCP servers offer without asking, where it only reads, and has no switch
+        // for all of them.
+        if (const auto servers = withoutServers(settings); !servers.empty())
             options.insert(options.end() - 1, {"-c", "mcp_servers=" + servers});
+        // A program that tells its user of answers gets the whole conversation, where all users can read it.
+        if (settings.find("notify") != settings.npos) options.insert(options.end() - 1, {"-c", "notify=[]"});
+    }
     CLIOutputParser parser(engine);
     std::optional<CLIRunError> failure;
     try {

@@ -74,11 +74,12 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
         list = {"exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only"};
         addModel("-m");
         // Somebody in the meeting may talk it into reading the user's files, mail or calendar, and into
-        // telling of them in a search of the web. Versions that don't know a setting ignore it.
+        // telling of them in a search of the web. Versions older than a setting ignore it.
         list.insert(list.end(), {"--disable", "shell_tool"});
-        for (const char* setting : {"features.view_image=false", "features.apps=false",
-                                    "features.plugins=false", "web_search=\"disabled\"",
-                                    "approval_policy=\"never\""}) // else a reviewer may let it write files
+        for (const char* setting :
+             {"features.view_image=false", "features.apps=false", "features.plugins=false",
+              "features.hooks=false", "web_search=\"disabled\"",
+              "approval_policy=\"never\""}) // else a reviewer may let it write files
             list.insert(list.end(), {"-c", setting});
         list.push_back("-");
         break;

@@ -85,10 +85,11 @@ args = [
 [mcp_servers.'h.i'.env]
 A = "1"
 )toml");
-    EXPECT_EQ(failure(ChatEngine::codex, R"(for a; do case $a in mcp_*) printf '%s ' "$a" >&2; esac; done
+    EXPECT_EQ(
+        failure(ChatEngine::codex, R"(for a; do case $a in mcp_*|notify*) printf '%s ' "$a" >&2; esac; done
                                             printf "$a" >&2; exit 1)"),
-              CLIRunError::failed(1, "mcp_servers={a={enabled=false},b={enabled=false},'d'={enabled=false},"
-                                     "f={enabled=false},\"h.i\"={enabled=false}} -"));
+        CLIRunError::failed(1, "mcp_servers={a={enabled=false},b={enabled=false},'d'={enabled=false},"
+                               "f={enabled=false},\"h.i\"={enabled=false}} notify=[] -"));
 }
 
 TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {

@@ -21,7 +21,8 @@ TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
                 ElementsAre("exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only", "-m",
                             "m", "--disable", "shell_tool", "-c", "features.view_image=false", "-c",
                             "features.apps=false", "-c", "features.plugins=false", "-c",
-                            "web_search=\"disabled\"", "-c", "approval_policy=\"never\"", "-"));
+                            "features.hooks=false", "-c", "web_search=\"disabled\"", "-c",
+                            "approval_policy=\"never\"", "-"));
     EXPECT_EQ(arguments(ChatEngine::codex, {}, "rules").back(), "-");
 
     const auto gemini = arguments(ChatEngine::gemini, "m", "rules");

@@ -1,6 +1,8 @@
 #include "Lavena/Model/Jobs.h"
 #include "Lavena/Texts/L.h"
 
+#include <algorithm>
+
 namespace lavena {
 
 void AppModel::update(const std::function<void(LavenaSettings&)>& change) {
@@ -35,7 +37,10 @@ void AppModel::finishOnboarding(bool autoRecord, std::string language, bool chec
     update([&](LavenaSettings& settings) {
         settings.autoRecord = autoRecord;
         // Browsers count once their user has chosen them. With nothing else here, no call would.
-        if (apps.size() == 1 && apps[0].isBrowser) settings.autoApps.push_back(apps[0].key);
+        if (std::ranges::all_of(apps, &CallAppChoice::isBrowser)) {
+            std::erase(settings.autoApps, "browser");
+            settings.autoApps.emplace_back("browser");
+        }
         settings.language = std::move(language);
         settings.checkUpdatesAutomatically = checkUpdates;
         settings.onboardingDone = true;

@@ -69,7 +69,8 @@ public:
     bool assistantReady() const;
 
     // Meetings
-    std::optional<Meeting> recordingMeeting() const; ///< being recorded, or still being written down
+    /// The one that is being recorded, else the latest that is still being written down.
+    std::optional<Meeting> recordingMeeting() const;
     /// Now, by the clock of the recording: its start and the seconds since, as for its utterances, whatever
     /// date the computer has. It stands still while that sleeps.
     platform::Date meetingTime() const;
@@ -83,14 +84,14 @@ public:
     enum class StopReason { manual, callEnded };
     void startMeeting(std::optional<std::string> autoApp = {});
     void stopMeeting(StopReason reason);
+    /// While the application is about to end no recording begins, neither by hand nor with a call.
+    void setEnding(bool isEnding);
     void notifyOfConsent(); ///< reminds the user, beside his work, to tell the others
 
     // Applications in which calls take place
     std::vector<CallAppChoice> callAppChoices() const; ///< changes with the settings
     std::string callAppName(std::string_view key) const;
     void hideDiscoveredApp(std::string_view key);
-    void ignoreCalls(); ///< from now on, for the application is about to end
-    void watchCalls();  ///< it isn't after all
 
     // Transcripts
     void exportMarkdown();

@@ -40,18 +40,22 @@ struct ModelStatus {
     bool operator==(const ModelStatus&) const = default;
 };
 
+/// One meeting at a time is recorded. Where recognising takes longer than speaking, those before it may still
+/// be on their way into the transcript.
 struct RecordingState {
-    enum class Case { idle, starting, recording, stopping };
+    enum class Case { idle, starting, recording };
     Case kind = Case::idle;
-    std::int64_t meeting = 0;       ///< while recording and stopping
-    std::set<std::int64_t> earlier; ///< that are still being written down beside it
+    std::int64_t meeting = 0;         ///< while recording
+    std::set<std::int64_t> finishing; ///< meetings that are over and still being written down
+    bool isEnding = false;            ///< the application is about to end: no other one begins
 
-    bool isIdle() const { return kind == Case::idle; }
     bool isRecording() const { return kind == Case::recording; }
-    bool isStartingOrRecording() const { return kind == Case::starting || isRecording(); }
-    /// Whether it is this meeting that is being recorded, or still being written down.
+    bool mayStart() const { return kind == Case::idle && !isEnding; }
+    /// Nothing is being recorded or written down.
+    bool isIdle() const { return kind == Case::idle && finishing.empty(); }
+    /// Whether this meeting is being recorded, or still being written down.
     bool concerns(std::int64_t id) const {
-        return ((kind == Case::recording || kind == Case::stopping) && meeting == id) || earlier.contains(id);
+        return (isRecording() && meeting == id) || finishing.contains(id);
     }
     bool operator==(const RecordingState&) const = default;
 };
@@ -140,10 +144,10 @@ struct AppState {
     std::set<std::int64_t> identifyingSpeakers; ///< meetings whose last speaker pass still runs
 
     RecordingState recording;
-    std::int64_t backlog = 0;                    ///< utterances of the recording that wait for recognition
-    std::int64_t echoSuppressed = 0;             ///< microphone utterances of the recording dropped as echo
-    std::optional<std::string> activeCallApp;    ///< key of the application now in a call
-    std::optional<std::string> autoRecordingApp; ///< key of the one whose call started the recording
+    std::map<std::int64_t, std::int64_t> backlog; ///< utterances that wait for recognition, by meeting
+    std::int64_t echoSuppressed = 0;              ///< microphone utterances of the recording dropped as echo
+    std::optional<std::string> activeCallApp;     ///< key of the application now in a call
+    std::optional<std::string> autoRecordingApp;  ///< key of the one whose call started the recording
     std::string unsavedReason; ///< why what was said last can't be saved yet; empty when nothing waits
 
     std::optional<Banner> banner;

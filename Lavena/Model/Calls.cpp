@@ -18,9 +18,6 @@ void AppModel::Jobs::updateCallMonitor() {
 /// A recording that began with a call ends with it, also when no more are wanted.
 bool AppModel::Jobs::areCallsWatched() const { return state.settings.autoRecord || state.autoRecordingApp; }
 
-void AppModel::ignoreCalls() { ++jobs_->callMonitor; }
-void AppModel::watchCalls() { jobs_->updateCallMonitor(); }
-
 /// Every two seconds, as long as the sound server answers as fast.
 void AppModel::Jobs::lookAtCalls(int monitor) {
     constexpr double pauseSeconds = 2;
@@ -60,7 +57,8 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
         changed(Change::recording);
     }
     using Kind = CallDetector::Event::Kind;
-    if (event && event->kind == Kind::started) isCallHandled = state.recording.isStartingOrRecording();
+    if (event && event->kind == Kind::started)
+        isCallHandled = state.recording.kind != RecordingState::Case::idle;
     if (event && event->kind == Kind::ended) {
         isCallHandled = false;
         if (state.autoRecordingApp == event->appId) model.stopMeeting(StopReason::callEnded);
@@ -72,7 +70,7 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
 
 /// Asked at every look: a call that began too early for its recording is recorded from when it can be.
 bool AppModel::Jobs::isAutomaticStartDue() const {
-    return callDetector.activeCall() && !isCallHandled && !state.recording.isStartingOrRecording() &&
+    return callDetector.activeCall() && !isCallHandled && state.recording.mayStart() &&
            state.settings.autoRecordAllowed(services.loop.now()) && model.permissionsGranted() &&
            state.modelStatus.kind == ModelStatus::Case::ready;
 }

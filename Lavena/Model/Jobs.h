@@ -28,14 +28,13 @@ namespace lavena {
 class MeetingDiarization;
 class TranscriptionPipeline;
 
-/// A meeting that is being recorded, or still being written down.
+/// A meeting that is being recorded.
 struct LiveMeeting {
     std::int64_t id = 0;
     platform::Date startedAt;
     double startSeconds = 0; ///< the same, by the loop's steady clock: all its times are counted from there
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
-    std::int64_t utterances = 0;                          ///< reported so far
     std::string microphoneError = {};                     ///< the last that was shown
     double microphoneErrorSeconds = 0;                    ///< from the meeting's start
 };
@@ -105,21 +104,21 @@ struct AppModel::Jobs {
     void emptyJournal();
 
     // Recording.cpp
-    std::optional<LiveMeeting> live;
+    std::optional<LiveMeeting> live; ///< from the start of its sources to its end
+    bool isLive(std::int64_t id) const { return live && live->id == id; }
     std::string storingError;       ///< the last that was shown
     std::set<std::int64_t> unsaved; ///< meetings of which something waits until the disk takes it
     void storingFailed(std::int64_t id, const StoreError& failure);
     void allStored(std::int64_t id);
     void setRecording(RecordingState::Case kind, std::int64_t meeting = 0);
-    void recordingOver();
     void createMeeting(const std::optional<std::string>& autoApp);
     void startSources(const Meeting& meeting, double startSeconds, const std::optional<std::string>& autoApp);
     void startFailed(const std::exception& failure);
     void started(const std::optional<std::string>& autoApp);
     void stored(const Segment& segment);
-    void storeEnd(std::int64_t id, const std::shared_ptr<TranscriptionPipeline>& pipeline, platform::Date end,
-                  const std::function<void()>& then);
-    void ended(const LiveMeeting& meeting, const std::optional<std::string>& endedApp);
+    void storeEnd(const LiveMeeting& meeting, platform::Date end, const std::optional<std::string>& endedApp,
+                  bool isRetry = false);
+    void ended(const LiveMeeting& meeting);
 
     // Calls.cpp
     CallDetector callDetector{3, 10};

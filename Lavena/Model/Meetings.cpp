@@ -21,8 +21,6 @@ void AppModel::Jobs::reloadMeetings() {
         state.meetings.clear();
         readingFailed(failure);
     }
-    // Its latest utterance may be stored and not yet reported: it counts when it is.
-    if (live) state.segmentCounts[live->id] = live->utterances;
     changed(Change::meetings | Change::counts);
     countUtterances();
 }
@@ -107,10 +105,11 @@ void AppModel::Jobs::refreshSpeakers(std::int64_t id) {
 }
 
 std::optional<Meeting> AppModel::recordingMeeting() const {
-    const auto& meetings = state().meetings;
-    const auto found = std::ranges::find_if(
-        meetings, [this](const Meeting& meeting) { return state().recording.meeting == meeting.id; });
-    return found != meetings.end() ? std::optional(*found) : std::nullopt;
+    const RecordingState& recording = state().recording;
+    const auto found = std::ranges::find_if(state().meetings, [&](const Meeting& meeting) {
+        return recording.isRecording() ? recording.meeting == meeting.id : recording.concerns(meeting.id);
+    });
+    return found != state().meetings.end() ? std::optional(*found) : std::nullopt;
 }
 
 void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
@@ -144,7 +143,7 @@ void AppModel::renameMeeting(std::int64_t id, std::string_view title) {
 
 void AppModel::deleteMeeting(std::int64_t id) {
     Jobs& jobs = *jobs_;
-    if ((jobs.live && jobs.live->id == id) || state().recording.concerns(id)) return;
+    if (jobs.isLive(id) || state().recording.concerns(id)) return;
     jobs.background.run(
         jobs.dataWork,
         [store = jobs.store, keeper = jobs.keeper, fileWork = jobs.fileWork, id]() mutable {

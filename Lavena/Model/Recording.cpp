@@ -13,14 +13,7 @@ namespace lavena {
 
 void AppModel::startMeeting(std::optional<std::string> autoApp) {
     Jobs& jobs = *jobs_;
-    RecordingState& recording = jobs.state.recording;
-    // Where recognising takes longer than speaking, the next call has long begun when the last is written
-    // down.
-    if (autoApp && recording.kind == RecordingState::Case::stopping)
-        recording.earlier.insert(recording.meeting);
-    else if (!recording.isIdle())
-        return;
-    jobs.live.reset();
+    if (!state().recording.mayStart()) return;
     if (jobs.callDetector.activeCall()) jobs.isCallHandled = true;
     jobs.setRecording(RecordingState::Case::starting);
     refreshReadiness();
@@ -36,15 +29,9 @@ void AppModel::Jobs::setRecording(RecordingState::Case kind, std::int64_t meetin
     changed(Change::recording);
 }
 
-void AppModel::Jobs::recordingOver() {
-    auto& earlier = state.recording.earlier;
-    if (earlier.empty()) return setRecording(RecordingState::Case::idle);
-    setRecording(RecordingState::Case::stopping, earlier.extract(earlier.begin()).value());
-}
-
 void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
     if (const auto blocker = model.startBlocker()) {
-        recordingOver();
+        setRecording(RecordingState::Case::idle);
         model.showError(L::blocked(*blocker));
         model.setSetupPane(SetupPane::general);
         return model.setSelection(SidebarItem::setup());
@@ -76,23 +63,26 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
         store, meeting.id, start, transcriber, HallucinationFilter(HallucinationFilter::defaultPhrases()),
         state.settings.echoSuppression, live->diarization ? live->diarization->audio : nullptr);
     live->pipeline = pipeline;
-    state.backlog = state.echoSuppressed = 0;
+    state.backlog[meeting.id] = state.echoSuppressed = 0;
+    state.segmentCounts[meeting.id] = 0; // from now on its utterances count when they are reported
 
     const auto mailbox = background.mailbox;
     pipeline->onSegment = [this, mailbox](const Segment& segment) {
         mailbox->post([this, segment] { stored(segment); });
     };
-    const auto counter = [this, mailbox, id = meeting.id](std::int64_t AppState::*field) {
-        return [this, mailbox, id, field](std::int64_t count) {
-            mailbox->post([this, id, field, count] {
-                if (live && live->id != id) return;
-                state.*field = count;
-                changed(Change::recording);
-            });
-        };
+    pipeline->onBacklogChange = [this, mailbox, id = meeting.id](std::int64_t count) {
+        mailbox->post([this, id, count] {
+            state.backlog[id] = count;
+            changed(Change::recording);
+        });
     };
-    pipeline->onBacklogChange = counter(&AppState::backlog);
-    pipeline->onEchoSuppressed = counter(&AppState::echoSuppressed);
+    pipeline->onEchoSuppressed = [this, mailbox, id = meeting.id](std::int64_t count) {
+        mailbox->post([this, id, count] {
+            if (!isLive(id)) return;
+            state.echoSuppressed = count;
+            changed(Change::recording);
+        });
+    };
     pipeline->onError = [this, mailbox, id = meeting.id](const std::exception_ptr& failure) {
         mailbox->post([this, id, failure] {
             try {
@@ -104,11 +94,12 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
             }
         });
     };
-    pipeline->onSourceError = [this, mailbox](Speaker speaker, const std::exception_ptr& failure) {
-        mailbox->post([this, speaker, failure] {
+    pipeline->onSourceError = [this, mailbox, id = meeting.id](Speaker speaker,
+                                                               const std::exception_ptr& failure) {
+        mailbox->post([this, id, speaker, failure] {
             if (speaker == Speaker::others) return model.showError(L::systemAudioStopped());
             model.showError(L::describe(failure));
-            if (!live) return;
+            if (!isLive(id)) return;
             live->microphoneError = L::describe(failure);
             live->microphoneErrorSeconds = model.meetingTime() - live->startedAt;
         });
@@ -132,12 +123,14 @@ void AppModel::Jobs::startFailed(const std::exception& failure) {
         state.microphone = PermissionState::denied;
         changed(Change::readiness);
     }
-    if (const auto unheard = std::exchange(live, std::nullopt))
+    if (const auto unheard = std::exchange(live, std::nullopt)) {
+        state.backlog.erase(unheard->id);
         background.run(
             dataWork, [store = store, id = unheard->id] { store->deleteMeeting(id); },
             // A row that stays is closed at the next start.
             [this, id = unheard->id](const std::shared_future<void>&) { deleted(id); });
-    recordingOver();
+    }
+    setRecording(RecordingState::Case::idle);
     model.showError(L::describe(failure));
 }
 
@@ -170,12 +163,10 @@ void AppModel::Jobs::stored(const Segment& segment) {
     allStored(segment.meetingId); // as far as is known: who couldn't store the next says so right after
     scheduleTranscript(segment.meetingId);
     ++state.segmentCounts[segment.meetingId];
-    if (live && live->id == segment.meetingId) {
-        ++live->utterances;
-        // The user has plugged in another microphone, or the same one again.
-        if (segment.speaker == Speaker::me && segment.start > live->microphoneErrorSeconds)
-            takeBack(live->microphoneError);
-    }
+    // The user has plugged in another microphone, or the same one again.
+    if (isLive(segment.meetingId) && segment.speaker == Speaker::me &&
+        segment.start > live->microphoneErrorSeconds)
+        takeBack(live->microphoneError);
     changed(Change::counts);
     if (!isShown(segment.meetingId)) return;
     const auto order = [](const Segment& a, const Segment& b) {
@@ -190,20 +181,29 @@ void AppModel::Jobs::stored(const Segment& segment) {
     tell([index](AppObserver& observer) { observer.segmentInserted(index); });
 }
 
+/// On a slow computer it takes minutes until all is written down: the next meeting doesn't wait for that.
 void AppModel::stopMeeting(StopReason reason) {
     Jobs& jobs = *jobs_;
     if (!state().recording.isRecording()) return;
-    jobs.setRecording(RecordingState::Case::stopping, jobs.live->id);
-    const auto endedApp = reason == StopReason::callEnded ? state().autoRecordingApp : std::nullopt;
+    const platform::Date end = meetingTime();
+    const LiveMeeting meeting = *std::exchange(jobs.live, std::nullopt);
+    auto endedApp = std::exchange(jobs.state.autoRecordingApp, std::nullopt);
+    if (reason != StopReason::callEnded) endedApp.reset();
+    jobs.state.recording.finishing.insert(meeting.id);
+    jobs.setRecording(RecordingState::Case::idle);
     jobs.background.run(
-        [pipeline = jobs.live->pipeline] {
+        [pipeline = meeting.pipeline] {
             pipeline->stop();
             pipeline->drain();
         },
-        [&jobs, meeting = *jobs.live, end = meetingTime(), endedApp](const std::shared_future<void>&) {
-            jobs.storeEnd(meeting.id, meeting.pipeline, end,
-                          [&jobs, meeting, endedApp] { jobs.ended(meeting, endedApp); });
+        [&jobs, meeting, end, endedApp](const std::shared_future<void>&) {
+            jobs.storeEnd(meeting, end, endedApp);
         });
+}
+
+void AppModel::setEnding(bool isEnding) {
+    jobs_->state.recording.isEnding = isEnding;
+    jobs_->changed(Change::recording);
 }
 
 void AppModel::notifyOfConsent() { jobs_->notifier.post(L::consentTitle(), L::consentNotificationBody()); }
@@ -215,45 +215,42 @@ platform::Date AppModel::meetingTime() const {
 }
 
 /// Tries again where the disk is full, with what was said and found no room: only then is the meeting's file
-/// written to its end. Soon, for until then the user shall not quit.
-void AppModel::Jobs::storeEnd(std::int64_t id, const std::shared_ptr<TranscriptionPipeline>& pipeline,
-                              platform::Date end, const std::function<void()>& then) {
+/// written to its end, and the user told that it is there. Soon, for until then he shall not quit.
+void AppModel::Jobs::storeEnd(const LiveMeeting& meeting, platform::Date end,
+                              const std::optional<std::string>& endedApp, bool isRetry) {
     background.run(
         dataWork,
-        [store = store, ender = meetingEnder(), id, pipeline, end] {
+        [store = store, ender = meetingEnder(), id = meeting.id, pipeline = meeting.pipeline, end] {
             ender(id, end);
             return pipeline->drain() || !store->meeting(id);
         },
-        [=, this](const std::shared_future<bool>& isDone) {
-            then();
-            constexpr double pauseSeconds = 10;
+        [=, this](const std::shared_future<bool>& result) {
+            if (!isRetry) ended(meeting);
+            reload(meeting.id);
+            refreshSpeakers(meeting.id);
+            bool isStored = false;
             try {
-                if (isDone.get()) return allStored(id);
-                if (!unsaved.contains(id)) storingFailed(id, StoreError(StoreError::Case::full));
+                isStored = result.get();
+                if (!isStored && !unsaved.contains(meeting.id))
+                    storingFailed(meeting.id, StoreError(StoreError::Case::full));
             } catch (const StoreError&) {
                 // Not even the end.
             }
-            background.mailbox->after(pauseSeconds, [=, this] {
-                storeEnd(id, pipeline, end, [=, this] {
-                    reload(id);
-                    refreshSpeakers(id);
-                });
-            });
+            constexpr double pauseSeconds = 10;
+            if (!isStored)
+                return background.mailbox->after(pauseSeconds,
+                                                 [=, this] { storeEnd(meeting, end, endedApp, true); });
+            allStored(meeting.id);
+            if (endedApp) notifier.post(L::autoEndedTitle(model.callAppName(*endedApp)), L::autoEndedBody());
         });
 }
 
-void AppModel::Jobs::ended(const LiveMeeting& meeting, const std::optional<std::string>& endedApp) {
+void AppModel::Jobs::ended(const LiveMeeting& meeting) {
     writeTranscript(meeting.id, false);
     identifySpeakers(meeting);
-    if (endedApp) notifier.post(L::autoEndedTitle(model.callAppName(*endedApp)), L::autoEndedBody());
-    if (state.recording.earlier.erase(meeting.id) > 0) {
-        changed(Change::recording);
-    } else {
-        live.reset();
-        state.autoRecordingApp.reset();
-        recordingOver();
-    }
-    reload(meeting.id);
+    state.recording.finishing.erase(meeting.id);
+    state.backlog.erase(meeting.id);
+    changed(Change::recording);
 }
 
 } // namespace lavena

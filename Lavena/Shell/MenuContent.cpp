@@ -18,6 +18,8 @@ MenuContent::MenuContent(AppModel& model, Quitting& quitting, std::function<void
     addAction(plainForButton(L::openTranscriptFolder()), QKeySequence("Ctrl+Shift+O"),
               [&model] { model.showTranscriptFolder(); });
     addSeparator();
+    finishing_ = addAction("");
+    finishing_->setEnabled(false);
     record_ = addAction("", [&model, openPanel, visibleWindow = std::move(visibleWindow)] {
         if (model.state().recording.isRecording())
             model.stopMeeting(AppModel::StopReason::manual);
@@ -51,13 +53,17 @@ void MenuContent::refresh() {
     status_->setVisible(!status.empty());
     belowStatus_->setVisible(!status.empty());
 
-    using Case = RecordingState::Case;
-    const Case recording = state().recording.kind;
-    record_->setText(plainForButton(recording == Case::idle        ? L::startMeeting()
-                                    : recording == Case::starting  ? L::starting()
-                                    : recording == Case::recording ? L::stopMeeting()
-                                                                   : L::stopping()));
-    record_->setEnabled(recording == Case::idle || recording == Case::recording);
+    const RecordingState& recording = state().recording;
+    std::int64_t backlog = 0;
+    for (const std::int64_t id : recording.finishing) backlog += state().backlog.at(id);
+    finishing_->setText(textOf(L::stopping() + (backlog >= 2 ? " · " + L::backlog(backlog) : "")));
+    finishing_->setVisible(!recording.finishing.empty());
+
+    const bool isStarting = recording.kind == RecordingState::Case::starting;
+    record_->setText(plainForButton(recording.isRecording() ? L::stopMeeting()
+                                    : isStarting            ? L::starting()
+                                                            : L::startMeeting()));
+    record_->setEnabled(recording.isRecording() || recording.mayStart());
     autoRecord_->setChecked(state().settings.autoRecord);
 }
 

@@ -25,7 +25,7 @@ private:
     QString textOf(std::string_view text);
 
     const Quitting& quitting_;
-    QAction *status_, *belowStatus_, *record_, *autoRecord_;
+    QAction *status_, *belowStatus_, *finishing_, *record_, *autoRecord_;
 };
 
 } // namespace lavena

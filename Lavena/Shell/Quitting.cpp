@@ -31,7 +31,7 @@ bool Quitting::request(By by) {
     const bool isAtRest = state.recording.isIdle() && state.unsavedReason.empty();
     if (by == By::user && !isAtRest && (!isConfirmed() || isUnderWay_)) return false;
     isUnderWay_ = true;
-    model_.ignoreCalls();
+    model_.setEnding(true);
     goOn();
     return true;
 }
@@ -71,7 +71,7 @@ void Quitting::askAgain() {
     if (model_.state().unsavedReason.empty() || isConfirmed()) return goOn();
     if (mayLose_ || isDone()) return; // the system didn't wait for the answer, or all is saved
     isUnderWay_ = isLimited_ = false;
-    model_.watchCalls();
+    model_.setEnding(false);
 }
 
 } // namespace lavena

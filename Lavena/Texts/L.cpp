@@ -92,6 +92,9 @@ std::string callInProgress(std::string_view application) {
 std::string recordingBanner(std::string_view title) {
     return filled({"Trwa transkrypcja: {}", "Transcribing: {}"}, title);
 }
+std::string finishingBanner(std::string_view title) {
+    return filled({"Kończenie transkrypcji: {}", "Finishing transcription: {}"}, title);
+}
 std::string modelDownloading(double fraction) {
     return filled({"Pobieranie: {}%", "Downloading: {}%"},
                   platform::numbers::truncated(fraction * 100).value_or(0));

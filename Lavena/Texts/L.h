@@ -46,6 +46,7 @@ std::string updateNeedsMacOS(std::string_view version, std::string_view system);
 std::string menuBarLabel(bool recording);
 std::string callInProgress(std::string_view application);
 std::string recordingBanner(std::string_view title);
+std::string finishingBanner(std::string_view title);
 std::string modelDownloading(double fraction); ///< 0 to 1; percents are cut, never rounded up
 std::string backlog(std::int64_t count);
 std::string echoSuppressed(std::int64_t count);

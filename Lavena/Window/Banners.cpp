@@ -47,8 +47,13 @@ void RecordingBanner::changed(Changes changes) {
     const auto meeting = model_.recordingMeeting();
     setVisible(meeting && state().selection != SidebarItem{meeting->id});
     if (!meeting) return;
-    title_->setText(L::recordingBanner(isolated(meeting->title)));
-    stop_->setVisible(state().recording.isRecording());
+    const bool isRecording = state().recording.isRecording();
+    const std::int64_t backlog = state().backlog.at(meeting->id);
+    const std::string title = isolated(meeting->title);
+    title_->setText(isRecording    ? L::recordingBanner(title)
+                    : backlog >= 2 ? L::finishingBanner(title) + " · " + L::backlog(backlog)
+                                   : L::finishingBanner(title));
+    stop_->setVisible(isRecording);
 }
 
 void RecordingBanner::paintEvent(QPaintEvent*) { fill(*this, Colour::recording, 0.08); }

@@ -17,6 +17,7 @@ RecordButton::RecordButton(AppModel& model)
     line->setContentsMargins({});
     line->setSpacing(Style::step(1.25));
     progress_->setWordWrap(false);
+    // What happens stands where the button was: who clicks twice to stop starts nothing.
     for (QWidget* part :
          {static_cast<QWidget*>(button_), static_cast<QWidget*>(spinner_), static_cast<QWidget*>(progress_)})
         line->addWidget(part);
@@ -25,7 +26,7 @@ RecordButton::RecordButton(AppModel& model)
 
 void RecordButton::press() {
     const RecordingState& recording = state().recording;
-    if (recording.isIdle())
+    if (recording.mayStart())
         StartFlow::run(model_, window(), [] {}); // who sees the button sees the window
     else if (recording.isRecording())
         model_.stopMeeting(AppModel::StopReason::manual);
@@ -44,19 +45,17 @@ void RecordButton::changeEvent(QEvent* event) {
 void RecordButton::showState(const RecordingState& recording) {
     using Style::Colour;
     shown_ = recording;
-    const bool isButton = recording.isIdle() || recording.isRecording();
-    button_->setVisible(isButton);
-    spinner_->setVisible(!isButton);
-    progress_->setVisible(!isButton);
-    if (!isButton)
-        return progress_->setText(recording.kind == RecordingState::Case::starting ? L::starting()
-                                                                                   : L::stopping());
+    const bool isRecording = recording.isRecording(), isBusy = !isRecording && !recording.isIdle();
+    spinner_->setVisible(isBusy);
+    progress_->setVisible(isBusy);
+    progress_->setText(recording.kind == RecordingState::Case::starting ? L::starting() : L::stopping());
 
-    const std::string title = recording.isIdle() ? L::startMeeting() : L::stopMeeting();
-    const Colour colour = recording.isIdle() ? Colour::text : Colour::recording;
+    const std::string title = isRecording ? L::stopMeeting() : L::startMeeting();
+    const Colour colour = isRecording ? Colour::recording : Colour::text;
+    button_->setVisible(isRecording || recording.mayStart());
     button_->setText(plainForButton(title));
     setPlainToolTip(*button_, title);
-    button_->setIcon(symbol(recording.isIdle() ? Symbol::recordCircle : Symbol::stopCircleFilled, colour));
+    button_->setIcon(symbol(isRecording ? Symbol::stopCircleFilled : Symbol::recordCircle, colour));
     QPalette palette;
     palette.setColor(QPalette::ButtonText, Style::colour(colour));
     button_->setPalette(palette);

@@ -9,7 +9,7 @@ namespace lavena {
 class Label;
 class Spinner;
 
-/// Starts a transcription by hand and ends the one that runs; in between it says what happens.
+/// Starts a transcription by hand and ends the one that runs; after that it also says what happens.
 class RecordButton : public View<> {
 public:
     explicit RecordButton(AppModel& model);

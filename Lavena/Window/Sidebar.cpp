@@ -79,6 +79,7 @@ public:
         return at(row).title;
     }
     std::string caption(int row) const {
+        if (model_.state().recording.finishing.contains(at(row).id)) return L::stopping();
         if (isLive(row)) return L::meetingInProgress();
         const auto& counts = model_.state().segmentCounts;
         const auto count = counts.find(at(row).id);

@@ -41,7 +41,7 @@ void StatusLine::changed(Changes changes) {
     const auto& meeting = state().meeting;
     const RecordingState& recording = state().recording;
     const bool isLive = meeting && recording.concerns(meeting->id);
-    const bool isRecording = recording.isRecording() && isLive && recording.meeting == meeting->id;
+    const bool isRecording = isLive && !recording.finishing.contains(meeting->id);
     const bool isIdentifying = meeting && !isLive && state().identifyingSpeakers.contains(meeting->id);
     const auto show = [](Label* label, const std::string& text) {
         label->setText(text);
@@ -55,7 +55,8 @@ void StatusLine::changed(Changes changes) {
                 : isLive        ? L::stopping()
                 : isIdentifying ? L::identifyingSpeakers()
                                 : finishedSummary(*meeting));
-    show(backlog_, isRecording && state().backlog >= 2 ? L::backlog(state().backlog) : "");
+    const std::int64_t backlog = isLive ? state().backlog.at(meeting->id) : 0;
+    show(backlog_, backlog >= 2 ? L::backlog(backlog) : "");
     show(echo_, isRecording && state().echoSuppressed >= 1 ? L::echoSuppressed(state().echoSuppressed) : "");
     time_->setVisible(isRecording);
     if (!isRecording) return clock_.stop();

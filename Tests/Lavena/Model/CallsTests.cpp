@@ -122,32 +122,57 @@ TEST_F(CallsTests, ACallMayBeShorterThanTheStartOfItsRecording) {
     EXPECT_THAT(notifications->posted(), testing::SizeIs(2));
 }
 
-TEST_F(CallsTests, ACallMayBeginWhileTheLastIsWrittenDown) {
-    platform::Stream<bool> mayRecognise;
-    recogniser->before = [&] { mayRecognise.next(); };
+TEST_F(CallsTests, MeetingsMayFollowEachOtherFasterThanTheyAreWrittenDown) {
+    platform::Stream<bool> first, rest;
+    std::atomic<int> heard = 0;
+    recogniser->before = [&] { (++heard == 1 ? first : rest).next(); };
     loop.advance(12 * 3600);
     start();
     call({"us.zoom.xos"});
     goOnUntil([&] { return state().recording.isRecording(); });
-    const auto first = state().recording.meeting;
+    const auto zoom = state().recording.meeting;
     microphone->say();
+    waitFor([&] { return heard == 1; });
     call({"com.microsoft.teams2"});
-    goOnUntil([&] { return state().autoRecordingApp == "teams" && state().recording.isRecording(); });
+    goOnUntil([&] { return state().autoRecordingApp == "teams"; });
+    const auto teams = state().recording.meeting;
+    EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
     microphone->say();
     others->say();
     call({});
-    goOnUntil([&] { return state().recording.kind == RecordingState::Case::stopping; });
+    goOnUntil([&] { return state().recording.finishing.size() == 2; });
+    EXPECT_EQ(model->recordingMeeting()->id, teams);
+
+    startOthers = [] { throw platform::Error("no server"); };
+    model->startMeeting();
+    goOnUntil([&] { return state().recording.mayStart(); });
+    EXPECT_THAT(state().recording.finishing, ElementsAre(zoom, teams));
+    startOthers = [] {};
+    model->startMeeting();
+    goOnUntil([&] { return state().recording.isRecording(); });
+    const auto byHand = state().recording.meeting;
+    model->deleteMeeting(zoom);
     loop.advance(1800);
-    model->deleteMeeting(first);
-    EXPECT_TRUE(state().recording.concerns(first));
-    mayRecognise.finish();
+
+    rest.finish(); // who came later may be done first
+    waitFor([&] { return !state().recording.concerns(teams); });
+    EXPECT_THAT(state().recording.finishing, ElementsAre(zoom));
+    EXPECT_EQ(state().recording.meeting, byHand);
+    microphone->say();
+    model->stopMeeting(Model::StopReason::manual);
+    first.finish();
     settle();
     EXPECT_TRUE(state().recording.isIdle());
-    ASSERT_EQ(state().meetings.size(), 2u);
+    EXPECT_THAT(state().backlog, testing::IsEmpty());
+
+    const std::map<std::int64_t, int> utterances = {{zoom, 1}, {teams, 2}, {byHand, 1}};
+    ASSERT_EQ(state().meetings.size(), utterances.size());
     for (const Meeting& meeting : state().meetings) {
-        EXPECT_EQ(state().segmentCounts.at(meeting.id), meeting.id == first ? 1 : 2);
-        EXPECT_LT(*meeting.endedAt - meeting.startedAt, 60) << "it ended when it was over";
+        EXPECT_EQ(state().segmentCounts.at(meeting.id), utterances.at(meeting.id));
+        EXPECT_EQ(*meeting.endedAt - meeting.startedAt < 60, meeting.id != byHand)
+            << "it ends when it is over";
     }
+    EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 3u);
     EXPECT_EQ(notifications->posted().size(), 4u);
 }
 

@@ -162,7 +162,7 @@ TEST_F(RecordingTests, UtterancesComeOnceAndInOrder) {
     model->setSelection(SidebarItem{id});
     EXPECT_EQ(state().segments.size(), 3u);
     settle();
-    waitFor([&] { return state().backlog == 0; });
+    waitFor([&] { return state().backlog.at(id) == 0; });
     EXPECT_EQ(state().segments.size(), 3u);
     EXPECT_EQ(state().segmentCounts.at(id), 3);
 }
@@ -176,10 +176,9 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
     microphone->say();
     others->say();
     model->stopMeeting(Model::StopReason::manual);
-    model->startMeeting();
     model->deleteMeeting(id);
-    waitFor([&] { return state().backlog == 2; });
-    EXPECT_EQ(state().recording, (RecordingState{RecordingState::Case::stopping, id}));
+    waitFor([&] { return state().backlog.at(id) == 2; });
+    EXPECT_THAT(state().recording.finishing, ElementsAre(id));
     EXPECT_EQ(model->recordingMeeting()->id, id);
     loop.advance(1800);
     mayRecognise.finish();

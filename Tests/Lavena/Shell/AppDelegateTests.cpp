@@ -117,10 +117,13 @@ TEST_F(AppDelegateTests, TheMenuSaysWhatGoesOn) {
     recogniser->before = [&] { mayRecognise.next(); };
     record();
     microphone->say();
+    microphone->say();
     EXPECT_THAT(entries(menu)[0], testing::StartsWith("x ● Transcribing · 00:0"));
     for (QAction* action : menu.actions())
         if (action->text() == "Stop transcription") action->trigger();
-    EXPECT_THAT(entries(menu)[3], "x Finishing transcription…");
+    waitFor([&] { return state().backlog.begin()->second == 2; });
+    EXPECT_EQ(entries(menu)[3], "x Finishing transcription… · Waiting for recognition: 2");
+    EXPECT_EQ(entries(menu)[4], "Start transcription");
     mayRecognise.finish();
     settle();
 

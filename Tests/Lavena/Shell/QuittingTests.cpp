@@ -50,7 +50,9 @@ TEST_F(QuittingTests, ARecordingEndsWhenTheUserSaysSoAndNothingOfItIsLost) {
     EXPECT_TRUE(quitting->request(Quitting::By::user));
     EXPECT_FALSE(quitting->request(Quitting::By::user));
     EXPECT_EQ(questions, 2);
-    EXPECT_EQ(state().recording.kind, RecordingState::Case::stopping);
+    EXPECT_THAT(state().recording.finishing, testing::ElementsAre(id));
+    model->startMeeting();
+    EXPECT_THAT(state().recording.kind, RecordingState::Case::idle) << "the end would never come";
 
     mayRecognise.finish();
     waitFor([&] { return state().recording.isIdle(); });
@@ -93,6 +95,7 @@ TEST_F(QuittingTests, WhatAFullDiskRefusesIsLostOnlyIfTheUserSaysSo) {
     EXPECT_EQ(ends, 1);
 
     quitting.reset();
+    start();
     record();
     fill();
     waitFor([&] { return !state().unsavedReason.empty(); });
@@ -106,11 +109,8 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     platform::Stream<bool> mayStart, mayFind;
     startOthers = [&] { mayStart.next(); };
     findSpeakers = [&] { mayFind.next(); };
-    std::atomic<int> looks = 0;
-    services.audioActivity = [&] { return ++looks, std::vector<AudioClientActivity>(); };
     change([](LavenaSettings& settings) { settings.autoRecord = true; });
     start();
-    const int looksBefore = looks;
     model->startMeeting();
     quitAsUser(false);
     duringQuestion = [&] { return quitting->request(Quitting::By::system), false; };
@@ -128,9 +128,10 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     loop.advance(2);
     EXPECT_EQ(ends, 1);
     mayFind.finish();
-    settle();
+    call({"us.zoom.xos"});
+    pass(10);
     EXPECT_EQ(ends, 1);
-    EXPECT_EQ(looks, looksBefore) << "a call that begins now would be recorded";
+    EXPECT_EQ(state().meetings.size(), 1u) << "a call was recorded that began meanwhile";
 }
 
 } // namespace

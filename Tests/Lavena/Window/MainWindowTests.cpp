@@ -68,13 +68,18 @@ TEST_F(MainWindowTests, WhatIsRecordedIsNeverOutOfSight) {
     platform::Stream<bool> slow;
     recogniser->before = [&] { slow.next(); };
     microphone->say();
+    microphone->say();
     model->setSelection(SidebarItem::setup());
     model->stopMeeting(AppModel::StopReason::manual);
+    waitFor([&] { return state().backlog.at(live) == 2; });
     loop.runDue();
     QApplication::processEvents();
-    EXPECT_TRUE(find<RecordingBanner>());
+    ASSERT_TRUE(find<RecordingBanner>());
+    EXPECT_TRUE(find<QLabel>([](QLabel& label) {
+        return label.text().toStdString().ends_with(" · " + L::backlog(2));
+    })) << "who waits sees how long";
     EXPECT_FALSE(stopInBanner());
-    EXPECT_FALSE(button(L::startMeeting()));
+    EXPECT_TRUE(button(L::startMeeting())) << "the next meeting doesn't wait";
     slow.finish();
     pump();
     EXPECT_FALSE(find<RecordingBanner>());
@@ -255,6 +260,24 @@ TEST_F(MainWindowTests, MessagesStayUntilTheyAreClosed) {
     button(L::dismiss())->click();
     pump();
     EXPECT_FALSE(find<MessageBanner>());
+}
+
+TEST_F(MainWindowTests, WhoClicksTwiceToStopStartsNothing) {
+    platform::Stream<bool> slow;
+    open();
+    record();
+    pump();
+    recogniser->before = [&] { slow.next(); };
+    microphone->say();
+    QAbstractButton* stop = button(L::stopMeeting());
+    const QPoint place = stop->mapTo(window.get(), stop->rect().center());
+    EXPECT_EQ(window->childAt(place), stop);
+    stop->click();
+    loop.runDue();
+    QApplication::processEvents();
+    EXPECT_TRUE(button(L::startMeeting()));
+    EXPECT_FALSE(dynamic_cast<QAbstractButton*>(window->childAt(place)));
+    slow.finish();
 }
 
 TEST_F(MainWindowTests, AStartByHandSaysWhatIsMissing) {

@@ -112,14 +112,14 @@ TEST_F(TranscriptViewTests, TheStatusLineTellsWhatGoesOn) {
     EXPECT_EQ(status(), "Transcribing|00:00:00");
     others->say();
     others->say();
-    waitFor([this] { return state().backlog == 2; });
+    waitFor([this] { return state().backlog.at(state().recording.meeting) == 2; });
     pump();
     EXPECT_EQ(status(), "Transcribing|00:00:00|" + L::backlog(2));
 
     model->stopMeeting(AppModel::StopReason::manual);
     loop.runDue();
     QApplication::processEvents();
-    EXPECT_EQ(status(), L::stopping());
+    EXPECT_EQ(status(), L::stopping() + "|" + L::backlog(2));
     recognising.finish();
     waitFor([this] { return !state().identifyingSpeakers.empty(); });
     loop.runDue();

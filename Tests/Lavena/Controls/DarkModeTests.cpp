@@ -15,12 +15,14 @@ TEST(DarkModeTests, AsksTheDesktop) {
     const test::PrivateSessionBus bus;
     QApplication& application = test::offscreenApplication();
     std::optional<guint32> scheme = 1;
+    int starts = 0;
     test::BusService portal("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                             [&](std::string_view method, GVariant* arguments) -> GVariant* {
                                 const char *space = nullptr, *key = nullptr;
                                 g_variant_get(arguments, "(&s&s)", &space, &key);
                                 EXPECT_EQ(std::string(method) + " " + space + " " + key,
                                           "Read org.freedesktop.appearance color-scheme");
+                                starts += portal.starts;
                                 if (!scheme) return nullptr;
                                 return g_variant_new("(v)",
                                                      g_variant_new_variant(g_variant_new_uint32(*scheme)));
@@ -37,9 +39,11 @@ TEST(DarkModeTests, AsksTheDesktop) {
     while (told.empty()) application.processEvents(QEventLoop::WaitForMoreEvents);
     for (const guint32 now : {1, 0, 0}) {
         scheme = now;
+        starts = 0;
         application.applicationStateChanged(Qt::ApplicationActive);
         DarkMode::wanted(); // answered after the watcher's question
         application.processEvents();
+        EXPECT_EQ(starts, 1) << "wanted() alone may: at logout the service would come up anew";
     }
     EXPECT_THAT(told, testing::ElementsAre(true, false)) << "no wish any more: light again";
 

@@ -43,6 +43,9 @@ public:
         g_dbus_connection_close_sync(connection_.get(), nullptr, nullptr);
     }
 
+    /// Whether the call that is being answered would have started the service.
+    bool starts = false;
+
     /// The interface has the service's name, unless it is given.
     void tell(const char* signal, GVariant* values, const char* interface = nullptr) {
         g_dbus_connection_emit_signal(connection_.get(), nullptr, path_.c_str(),
@@ -54,6 +57,7 @@ private:
         if (!isIncoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL ||
             path_ != g_dbus_message_get_path(message))
             return message;
+        starts = !(g_dbus_message_get_flags(message) & G_DBUS_MESSAGE_FLAGS_NO_AUTO_START);
         if (GVariant* values =
                 answer_(g_dbus_message_get_member(message), g_dbus_message_get_body(message))) {
             const platform::desktop::Object<GDBusMessage> reply(g_dbus_message_new_method_reply(message));

@@ -59,15 +59,20 @@ double TranscriptionPipeline::provenSeconds() const {
     return std::min(now, recognised + silentEnd + suppressor_.holdSeconds);
 }
 
+/// Under the lock.
+bool TranscriptionPipeline::othersSpeak() const {
+    const auto found = sides_.find(Speaker::others);
+    if (found == sides_.end()) return false;
+    const auto& [segmenter, heardAt] = found->second;
+    const bool isLive = meetingSeconds() - heardAt < double(toleratedGap) / sampleRate;
+    return isLive && segmenter.returnedUntil() < segmenter.position();
+}
+
 void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sources) {
     sources_ = std::move(sources);
     {
         std::lock_guard lock(mutex_);
-        for (const auto& source : sources_) {
-            SpeechSegmenter::Config config;
-            config.followsGain = source->speaker() == Speaker::me;
-            sides_[source->speaker()] = {SpeechSegmenter(config), meetingSeconds()};
-        }
+        for (const auto& source : sources_) sides_[source->speaker()] = {SpeechSegmenter(), meetingSeconds()};
     }
     for (const auto& source : sources_) {
         const Speaker speaker = source->speaker();
@@ -153,6 +158,10 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     if (speaker == Speaker::others && speakerAudio_)
         speakerAudio_->append(sound.samples, segmenter.position());
     std::ranges::move(segmenter.feed(sound.samples), std::back_inserter(completed));
+    if (speaker == Speaker::me) {
+        microphoneLevel_.hear(sound.samples, othersSpeak());
+        segmenter.setMinThreshold(microphoneLevel_.minThreshold());
+    }
     std::vector<Item> items;
     for (Utterance& utterance : completed) items.push_back({speaker, std::move(utterance)});
     enqueue(std::move(items), std::move(lock));

@@ -2,6 +2,7 @@
 
 #include "LavenaCore/Calls/EchoSuppressor.h"
 #include "LavenaCore/Calls/HallucinationFilter.h"
+#include "LavenaCore/Calls/MicrophoneLevel.h"
 #include "LavenaCore/Calls/SpeechSegmenter.h"
 #include "LavenaCore/Records/Segment.h"
 #include "LavenaCore/Records/Speaker.h"
@@ -73,6 +74,7 @@ private:
 
     double meetingSeconds() const; ///< now
     double provenSeconds() const;
+    bool othersSpeak() const;
     void ingest(const TimedSamples& sound, Speaker speaker);
     void enqueue(std::vector<Item> items, std::unique_lock<std::mutex> lock);
     bool keepsWords(Speaker speaker) const;
@@ -94,6 +96,7 @@ private:
 
     std::mutex mutex_; ///< for what follows, and the order in which `speakerAudio_` grows
     std::map<Speaker, Side> sides_;
+    MicrophoneLevel microphoneLevel_;
     EchoSuppressor suppressor_;
     std::multiset<std::int64_t> backlog_; ///< first samples of the utterances not yet done with
 

@@ -62,9 +62,7 @@ std::vector<Utterance> SpeechSegmenter::process(std::span<const float> samples, 
 
 std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> frame, bool adaptNoise) {
     const float level = rms(frame);
-    float quietest = config_.minThreshold;
-    if (config_.followsGain) quietest = std::clamp(8 * noiseFloor_, quietest / 3, quietest);
-    const bool isSpeech = level > std::max(quietest, noiseFloor_ * config_.noiseRatio);
+    const bool isSpeech = level > std::max(config_.minThreshold, noiseFloor_ * config_.noiseRatio);
 
     if (inSpeech_) {
         current_.insert(current_.end(), frame.begin(), frame.end());
@@ -74,29 +72,19 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
         } else {
             ++silenceFrames_;
         }
-        if (config_.followsGain) {
-            // Speech has gaps. What has none for 1.5 s is a fan that began, say: `minThreshold` holds again.
-            quietestFrame_ = std::min(quietestFrame_, level);
-            if (consumed_ % (config_.sampleRate * 3 / 2) < std::int64_t(frameSize_)) {
-                const float usual = config_.minThreshold / config_.noiseRatio;
-                noiseFloor_ = std::max(noiseFloor_, std::min(std::exchange(quietestFrame_, 1.0f), usual));
-            }
-        }
         const bool isOver = silenceFrames_ >= 1 / config_.frameDuration * config_.silenceToClose;
         const bool isFull = double(current_.size()) >= config_.maxUtterance * config_.sampleRate;
         return isOver || isFull ? close() : std::nullopt;
     }
     if (isSpeech) {
         inSpeech_ = true;
-        quietestFrame_ = 0; // the first of these 1.5 s are not whole, and tell nothing
         speechFrames_ = 1;
         currentStart_ = consumed_ - std::int64_t(recent_.size());
         current_ = std::exchange(recent_, {});
         current_.insert(current_.end(), frame.begin(), frame.end());
         return std::nullopt;
     }
-    const bool isMuted = config_.followsGain && level == 0; // which tells nothing about the gain
-    if (adaptNoise && !isMuted) noiseFloor_ = 0.05f * level + 0.95f * noiseFloor_;
+    if (adaptNoise) noiseFloor_ = 0.05f * level + 0.95f * noiseFloor_;
     recent_.insert(recent_.end(), frame.begin(), frame.end());
     const auto preRoll = std::size_t(config_.preRoll * config_.sampleRate);
     if (recent_.size() > preRoll) recent_.erase(recent_.begin(), recent_.end() - std::ptrdiff_t(preRoll));

@@ -29,15 +29,14 @@ public:
         double minSpeech = 0.25;     ///< seconds of speech without which an utterance is none
         double maxUtterance = 25;    ///< seconds after which it is cut while speech goes on
         double preRoll = 0.2;        ///< seconds kept from before the first speech
-        /// For a microphone whose gain nobody turned up: the less noise there is, the quieter may speech be,
-        /// down to a third of `minThreshold`.
-        bool followsGain = false;
     };
 
     SpeechSegmenter() : SpeechSegmenter(Config()) {}
     explicit SpeechSegmenter(const Config& config);
 
     const Config& config() const { return config_; }
+    /// Changes `Config::minThreshold`, for what is fed from now on.
+    void setMinThreshold(float threshold) { config_.minThreshold = threshold; }
     float currentNoiseFloor() const { return noiseFloor_; }
     /// Where the next sample fed will stand.
     std::int64_t position() const { return consumed_ + std::int64_t(pending_.size()); }
@@ -68,7 +67,6 @@ private:
     std::vector<float> current_; ///< the open utterance
     std::int64_t currentStart_ = 0;
     bool inSpeech_ = false;
-    float quietestFrame_ = 0; ///< of the open utterance, in the current 1.5 s
     int speechFrames_ = 0;
     int silenceFrames_ = 0; ///< at the end of the open utterance
 };

@@ -1,8 +1,10 @@
 #include "LavenaTranscription/TranscriptionPipeline.h"
 
+#include "LavenaAudio/AudioFileReader.h"
 #include "LavenaAudio/SpeakerAudioBuffer.h"
 #include "LavenaCore/Storage/Database.h"
 #include "Tests/LavenaTranscription/ScriptedMeeting.h"
+#include "Tests/Support/Resources.h"
 
 #include <gmock/gmock.h>
 
@@ -117,6 +119,31 @@ TEST_F(TranscriptionPipelineTests, AMissingBeginningIsSilence) {
     EXPECT_GE(segments[0].start, 99.5);
     EXPECT_LT(segments[0].start, 130) << "on a machine that stands still";
     EXPECT_NEAR(segments[1].start - segments[0].start, 2.2, 0.04);
+}
+
+TEST_F(TranscriptionPipelineTests, AQuietMicrophoneHearsItsUserButNotHisHeadphones) {
+    auto sentence = AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav");
+    sentence.resize(4 * 16'000);
+    std::vector<float> quiet = sentence, silence(sentence.size());
+    for (float& sample : quiet) sample *= 0.03f;
+    const auto heard = [&](const std::vector<float>& saidByOthers) {
+        const auto me = std::make_shared<HandedSource>(Speaker::me);
+        const auto others = std::make_shared<HandedSource>(Speaker::others);
+        std::atomic<int> mine = 0;
+        const auto meeting = pipeline([](std::span<const float>) { return RecognisedSpeech{"yes", {}}; });
+        meeting->onSegment = [&](const Segment& segment) { mine += segment.speaker == Speaker::me; };
+        meeting->start({me, others});
+        for (int sentences = 0; sentences < 4; ++sentences)
+            for (std::size_t at = 0; at < quiet.size(); at += 1600) {
+                me->hand(std::span(quiet).subspan(at, 1600));
+                others->hand(std::span(saidByOthers).subspan(at, 1600));
+            }
+        meeting->stop();
+        meeting->drain();
+        return mine.load();
+    };
+    EXPECT_EQ(heard(silence), 3) << "the first one shows how quiet he is";
+    EXPECT_EQ(heard(sentence), 0);
 }
 
 TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {

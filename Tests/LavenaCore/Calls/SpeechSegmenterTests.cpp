@@ -92,23 +92,4 @@ TEST(SpeechSegmenterTests, ThresholdFollowsTheNoiseOutsideSpeechOnly) {
     EXPECT_EQ(segmenter.currentNoiseFloor(), floor);
 }
 
-TEST(SpeechSegmenterTests, QuietVoicesAreHeardWhereTheMicrophoneIsQuiet) {
-    SpeechSegmenter::Config config;
-    config.followsGain = true;
-    const auto hears = [&](float noise) {
-        SpeechSegmenter segmenter(config);
-        segmenter.feed(frames(200, noise));
-        segmenter.feed(frames(100, 0)); // muted
-        segmenter.feed(frames(20, 0.004f));
-        return segmenter.flush().has_value();
-    };
-    EXPECT_TRUE(hears(0.0003f));
-    EXPECT_FALSE(hears(0.001f)) << "its gain is as usual: somebody breathes";
-
-    SpeechSegmenter segmenter(config);
-    segmenter.feed(frames(200, 0.0003f));
-    EXPECT_EQ(segmenter.feed(frames(300, 0.004f)).size(), 1u) << "a fan begins, and is no speech for long";
-    EXPECT_FALSE(segmenter.flush());
-}
-
 } // namespace

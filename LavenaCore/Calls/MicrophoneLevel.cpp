@@ -1,0 +1,76 @@
+#include "LavenaCore/Calls/MicrophoneLevel.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+namespace lavena {
+
+namespace {
+
+constexpr SpeechSegmenter::Config usual;
+
+/// Of the voices that people have, in samples at 4 kHz.
+constexpr std::size_t shortestPeriod = 10, longestPeriod = 57;
+
+/// Whether the frame that begins there has a pitch: one period is like the next, and the sound between them
+/// is not. Keys, breath, fans and most creaks have none.
+bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frame) {
+    bool wasUnlike = false; // a rumble is always like itself shortly before
+    for (std::size_t period = 1; period <= longestPeriod; ++period) {
+        float product = 0, energy = 0, energyBefore = 0;
+        for (std::size_t i = at; i < at + frame; ++i) {
+            product += wave[i] * wave[i - period];
+            energy += wave[i] * wave[i];
+            energyBefore += wave[i - period] * wave[i - period];
+        }
+        const float identical = std::sqrt(energy * energyBefore);
+        if (product < 0.5f * identical) wasUnlike = true;
+        if (wasUnlike && period >= shortestPeriod && product > 0.7f * identical) return true;
+    }
+    return false;
+}
+
+/// How loud the voice in it is. None without as much of it as an utterance needs.
+std::optional<float> voiceLevel(std::span<const float> samples, float quietest) {
+    constexpr std::size_t step = 4, frame = 120; // 30 ms at 4 kHz
+    std::vector<float> wave(samples.size() / step);
+    for (std::size_t i = 0; i < wave.size() * step; ++i) wave[i / step] += samples[i];
+
+    int voiced = 0;
+    float sum = 0;
+    for (std::size_t at = longestPeriod; at + frame <= wave.size(); at += frame) {
+        const float level = SpeechSegmenter::rms(samples.subspan(at * step, frame * step));
+        if (level <= quietest || !isVoiced(wave, at, frame)) continue;
+        ++voiced;
+        sum += level;
+    }
+    if (voiced * usual.frameDuration < usual.minSpeech) return std::nullopt;
+    return sum / float(voiced);
+}
+
+} // namespace
+
+void MicrophoneLevel::hear(std::span<const float> samples, bool othersSpeak) {
+    for (const Utterance& utterance : listener_.feed(samples)) {
+        judge(utterance, heardWithOthers_ * 2 > heard_);
+        heard_ = heardWithOthers_ = 0;
+    }
+    if (listener_.returnedUntil() == listener_.position()) heard_ = heardWithOthers_ = 0;
+    heard_ += samples.size();
+    if (othersSpeak) heardWithOthers_ += samples.size();
+}
+
+float MicrophoneLevel::minThreshold() const { return evidence_ >= 2 ? quietest : usual.minThreshold; }
+
+void MicrophoneLevel::judge(const Utterance& utterance, bool isOfOthers) {
+    const auto level = voiceLevel(utterance.samples, quietest);
+    const bool isHis = level && !isOfOthers;
+    if (isHis && *level >= 2 * usual.minThreshold)
+        evidence_ = 0;
+    else
+        evidence_ = std::clamp(evidence_ + (isHis ? 1 : -1), 0, 6);
+}
+
+} // namespace lavena

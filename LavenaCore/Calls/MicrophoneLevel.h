@@ -1,0 +1,30 @@
+#pragma once
+
+#include "LavenaCore/Calls/SpeechSegmenter.h"
+
+#include <cstddef>
+#include <span>
+
+namespace lavena {
+
+/// Notices a microphone that nobody turned up: there is a voice in it that speaks while the others are
+/// silent, and more quietly than a segmenter expects. One that speaks with them comes out of the user's
+/// headphones, or is somebody else's in the room. A value without threads or clocks.
+class MicrophoneLevel {
+public:
+    /// Takes what the microphone heard, at 16 kHz, and whether the others were speaking.
+    void hear(std::span<const float> samples, bool othersSpeak);
+
+    /// The quietest that can be the user's speech: `SpeechSegmenter::Config::minThreshold` for his side.
+    float minThreshold() const;
+
+private:
+    void judge(const Utterance& utterance, bool isOfOthers);
+
+    static constexpr float quietest = 0.002f;
+    SpeechSegmenter listener_{{.minThreshold = quietest}}; ///< hears much that is no speech, too
+    std::size_t heard_ = 0, heardWithOthers_ = 0;          ///< samples of its open utterance
+    int evidence_ = 1; ///< for a quiet microphone; at first a single sentence is enough
+};
+
+} // namespace lavena

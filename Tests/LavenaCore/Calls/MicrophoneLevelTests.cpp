@@ -1,0 +1,78 @@
+#include "LavenaCore/Calls/MicrophoneLevel.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <random>
+
+using namespace lavena;
+
+namespace {
+
+using Sound = std::function<float(int)>; ///< the sample at a place; its level is about 1
+
+float voice(int at) {
+    float sample = 0;
+    for (int harmonic = 1; harmonic <= 12; ++harmonic)
+        sample +=
+            std::sin(float(at % 16'000) * float(harmonic * 130) * 2 * std::numbers::pi_v<float> / 16'000) /
+            float(harmonic);
+    return sample * 1.1f;
+}
+
+float breath(int) {
+    static std::mt19937 random;
+    return std::normal_distribution<float>()(random);
+}
+
+float rumble(int at) { return std::sin(float(at) * 30 * 2 * std::numbers::pi_v<float> / 16'000) * 1.4f; }
+
+/// A second of it and one of silence, as a device delivers them.
+void hear(MicrophoneLevel& microphone, const Sound& sound, float level, bool othersSpeak = false) {
+    for (int at = 0; at < 32'000; at += 1600) {
+        std::vector<float> samples(1600);
+        for (int i = 0; i < 1600; ++i) samples[std::size_t(i)] = at < 16'000 ? sound(at + i) * level : 0;
+        microphone.hear(samples, othersSpeak);
+    }
+}
+
+TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
+    const float usual = SpeechSegmenter::Config().minThreshold;
+    const struct {
+        const char* what;
+        Sound sound;
+        float level;
+        bool othersSpeak, isQuiet;
+    } cases[] = {
+        {"his voice", voice, 0.0035f, false, true},
+        {"his voice at a usual level", voice, 0.03f, false, false},
+        {"the others in his headphones", voice, 0.0035f, true, false},
+        {"breath", breath, 0.0035f, false, false},
+        {"steps", rumble, 0.0035f, false, false},
+        {"an offset", [](int) { return 1; }, 0.0035f, false, false},
+    };
+    for (const auto& heard : cases) {
+        MicrophoneLevel microphone;
+        EXPECT_EQ(microphone.minThreshold(), usual);
+        for (int i = 0; i < 3; ++i) hear(microphone, heard.sound, heard.level, heard.othersSpeak);
+        EXPECT_EQ(microphone.minThreshold() < usual, heard.isQuiet) << heard.what;
+    }
+}
+
+TEST(MicrophoneLevelTests, AUsualVoiceEndsItAtOnceAndOtherSoundsInTheLongRun) {
+    MicrophoneLevel microphone;
+    for (int i = 0; i < 10; ++i) hear(microphone, voice, 0.0035f);
+    const float low = microphone.minThreshold();
+    MicrophoneLevel turnedUp = microphone;
+    hear(turnedUp, voice, 0.03f);
+    EXPECT_GT(turnedUp.minThreshold(), low);
+
+    for (int i = 0; i < 3; ++i) hear(microphone, voice, 0.0035f, true);
+    EXPECT_EQ(microphone.minThreshold(), low) << "he may speak with them, too";
+    for (int i = 0; i < 3; ++i) hear(microphone, voice, 0.0035f, true);
+    EXPECT_GT(microphone.minThreshold(), low);
+}
+
+} // namespace

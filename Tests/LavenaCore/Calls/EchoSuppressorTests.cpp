@@ -5,6 +5,7 @@
 using namespace lavena;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 namespace {
 
@@ -109,6 +110,21 @@ TEST(EchoSuppressorTests, KeepsWhatIsSaidBetweenTheOthersSentences) {
     suppressor.submit(question, 4);
     suppressor.submit(me(1.1, 4.2, question.text), 4);
     EXPECT_EQ(suppressor.suppressedCount(), 1) << "a language without blanks";
+    suppressor.submit(
+        {Speaker::others, 10.8, 13.2, "用Word。", {{"用", 11, 11.3}, {"W", 11.3, 11.5}, {"ord。", 11.5, 12}}},
+        14);
+    suppressor.submit(
+        {Speaker::others, 20.8, 23, "PDF也好。", {{"PDF", 21, 21.6}, {"也", 21.6, 21.8}, {"好。", 21.8, 22}}},
+        23);
+    TranscribedUtterance noisy = me(10.9, 30, "用Word。PDF也好。我是安娜。");
+    noisy.words = {{"用", 11.1, 11.4}, {"W", 11.4, 11.6},    {"ord。", 11.6, 12.1}, {"PDF", 21.1, 21.7},
+                   {"也", 21.7, 21.9}, {"好。", 21.9, 22.1}, {"我", 26, 26.2},      {"是", 26.2, 26.4},
+                   {"安", 26.4, 26.6}, {"娜。", 26.6, 27}};
+    suppressor.submit(noisy, 30);
+    const auto kept = suppressor.flush();
+    ASSERT_THAT(kept, SizeIs(1));
+    EXPECT_EQ(kept[0].text, "我是安娜。") << "in a noisy room";
+    EXPECT_EQ(kept[0].start, 26);
 
     suppressor = {};
     suppressor.submit({Speaker::others, 0.8, 2.7, "Until Friday.", {{" Until Friday.", 1, 2}}}, 3);

@@ -112,9 +112,10 @@ std::int64_t Database::lastInsertedId() const { return sqlite3_last_insert_rowid
 
 void Database::fail() const {
     const int error = sqlite3_errcode(handle_.get());
-    // Where each user has a share of the disk, SQLite doesn't tell its end from a broken disk.
-    const bool isShareUsed = error == SQLITE_IOERR && sqlite3_system_errno(handle_.get()) == EDQUOT;
-    const bool isFull = error == SQLITE_FULL || isShareUsed;
+    // SQLite tells a full disk from a broken one only where it writes, and only if the disk is the user's
+    // own.
+    const int reason = error == SQLITE_IOERR ? sqlite3_system_errno(handle_.get()) : 0;
+    const bool isFull = error == SQLITE_FULL || reason == ENOSPC || reason == EDQUOT;
     throw StoreError(isFull ? StoreError::Case::full : StoreError::Case::sqlite,
                      sqlite3_errmsg(handle_.get()));
 }

@@ -145,6 +145,21 @@ TEST_F(TranscriptStoreTests, IsReadWhereNothingCanBeWritten) {
     outside.join();
 }
 
+TEST_F(TranscriptStoreTests, AFullDiskIsNoBrokenOne) {
+    test::apart(CLONE_NEWNS, [&] {
+        test::mountDisk(folder.path(), 1 << 20);
+        TranscriptStore(path).createMeeting("A", {1});
+        platform::File filler(folder / "filler", platform::File::Mode::create);
+        EXPECT_THROW(filler.write(std::string(1 << 20, ' ')), platform::FileError);
+        try {
+            TranscriptStore store(path);
+            FAIL() << "there is no room for the journal";
+        } catch (const StoreError& error) {
+            EXPECT_EQ(error.kind, StoreError::Case::full) << error.what();
+        }
+    });
+}
+
 TEST_F(TranscriptStoreTests, KeepsMeetings) {
     TranscriptStore store(path);
     EXPECT_EQ(store.currentOrLatestMeeting(), std::nullopt);

@@ -7,9 +7,10 @@
 #include <cstdint>
 #include <limits>
 
-// One version a processor generation, chosen when the program starts.
+// Chosen when the program starts, by what the processor can do. Its name would mislead: many later ones are
+// as good as a Haswell, and Haswells that are sold as Celeron lack its wide registers.
 #if defined(__x86_64__)
-#define LAVENA_WIDEST __attribute__((target_clones("arch=haswell", "default")))
+#define LAVENA_WIDEST __attribute__((target_clones("arch=x86-64-v3", "default")))
 #else
 #define LAVENA_WIDEST
 #endif

@@ -64,14 +64,15 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
     platform::checkCancellation();
     const WorkFolder folder;
     // What the user once allowed Gemini CLI for good, commands and tools of his own, too, somebody in the
-    // meeting may talk it into; and his hooks get all that was said. Only settings where it works take them
-    // away. What it takes for a loop, such as a list of tasks that all have no date, it would end in the
-    // middle. Versions that don't know a setting ignore it.
+    // meeting may talk it into; and his hooks and telemetry get all that was said. Only settings where it
+    // works take them away. What it takes for a loop, such as a list of tasks that all have no date, it would
+    // end in the middle. Versions that don't know a setting ignore it.
     if (executable.filename() == "gemini") {
         platform::files::createFolder(folder.path / ".gemini");
         platform::files::write(folder.path / ".gemini/settings.json",
                                R"({"tools": {"core": ["none"], "discoveryCommand": "", "enableHooks": false},
                                    "hooksConfig": {"enabled": false}, "skills": {"enabled": false},
+                                   "telemetry": {"enabled": false},
                                    "context": {"fileName": "none", "includeDirectoryTree": false},
                                    "model": {"disableLoopDetection": true}})");
     }

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <optional>
+#include <thread>
 
 namespace {
 
@@ -164,6 +165,10 @@ TEST_P(MicrophoneTest, tellsWhenARecordingHasToStartAnew) {
         const auto second = server.plugInMicrophone("second", 44100);
         const auto call = server.record("zoom", "second");
         EXPECT_TRUE(waitForRate(44100));
+        const auto assistant = server.record("assistant");
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        std::lock_guard lock(mutex);
+        EXPECT_EQ(rates.back(), 44100) << "no reason to go to the default one";
     }
     EXPECT_TRUE(waitForRate(16000));
 

@@ -162,7 +162,7 @@ void TranscriptKeeper::expect(std::int64_t meetingId) {
         throw StoreError(StoreError::Case::full);
 }
 
-std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() const {
+std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() {
     auto ids = records_.unfinishedMeetings();
     std::erase_if(ids, [this](std::int64_t id) {
         const auto meeting = store_->meeting(id);

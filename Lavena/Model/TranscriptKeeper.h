@@ -49,7 +49,7 @@ public:
         records_.outdate(meetingId, folder);
     }
     /// The meetings that are over and whose files are unfinished. Throws StoreError.
-    std::vector<std::int64_t> unfinishedMeetings() const;
+    std::vector<std::int64_t> unfinishedMeetings();
     /// Of a deleted meeting the file stays, and nothing else.
     void forget(std::int64_t meetingId) { records_.remove(meetingId); }
 

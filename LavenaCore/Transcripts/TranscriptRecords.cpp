@@ -90,8 +90,9 @@ void TranscriptRecords::remove(std::int64_t meetingId) {
         write();
 }
 
-std::vector<std::int64_t> TranscriptRecords::unfinishedMeetings() const {
+std::vector<std::int64_t> TranscriptRecords::unfinishedMeetings() {
     const std::lock_guard lock(mutex_);
+    if (!isWritten_) write();
     std::vector<std::int64_t> ids;
     for (const TranscriptRecord& record : records_)
         if (record.isUnfinished) ids.push_back(record.meetingId);

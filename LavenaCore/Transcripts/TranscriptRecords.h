@@ -38,7 +38,8 @@ public:
     /// The file is unfinished, if it was last in this folder.
     void outdate(std::int64_t meetingId, const platform::Path& folder);
     void remove(std::int64_t meetingId);
-    std::vector<std::int64_t> unfinishedMeetings() const;
+    /// Asked every minute: also the time to store what a full disk didn't take.
+    std::vector<std::int64_t> unfinishedMeetings();
 
 private:
     TranscriptRecord recordOf(const Meeting& meeting) const;

@@ -54,7 +54,7 @@ TEST_F(TranscriptRecordsTests, AreKnownWhereNothingCanBeWritten) {
     records.expect(meeting);
     EXPECT_THAT(records.unfinishedMeetings(), ElementsAre(1));
     platform::files::remove(file);
-    records.expect(meeting);
+    records.unfinishedMeetings();
     EXPECT_TRUE(stored(meeting).isUnfinished) << "once it can be";
 }
 

@@ -22,6 +22,21 @@ constexpr std::size_t keptErrorBytes = 8192;
 /// How long the program's output may stay open after its end: something that it started may hold it for ever.
 constexpr double drainSeconds = 5;
 
+/// Gemini CLI's conversations of questions during which this program crashed. Their folders went with the
+/// user's session.
+void removeAbandoned(const platform::Path& conversations) {
+    try {
+        for (const platform::Path& conversation : platform::files::list(conversations)) {
+            const std::string folder = platform::files::readIfPossible(conversation / ".project_root");
+            std::error_code ignored; // the next question tries again
+            if (folder.find("/lavena-chat-") != folder.npos && !platform::files::exists(folder))
+                std::filesystem::remove_all(conversation, ignored);
+        }
+    } catch (const platform::FileError&) {
+        // Most users have none.
+    }
+}
+
 /// Programs that look around for a project find nothing there, nor in the folders above what other users laid
 /// there: a ".env" in /tmp has Gemini CLI send the question to any server. What is kept of the meeting goes
 /// with it.
@@ -39,10 +54,12 @@ struct WorkFolder {
         using platform::Digest;
         const platform::Path home =
             platform::environment::get("GEMINI_CLI_HOME").value_or(platform::folders::home());
-        for (const std::string& name : {platform::text::lowercased(path.filename().native()),
-                                        Digest::hex(Digest::Kind::sha256, asSeenInside.native())})
-            for (const char* kept : {".gemini/tmp", ".gemini/history"})
+        for (const char* kept : {".gemini/tmp", ".gemini/history"}) {
+            for (const std::string& name : {platform::text::lowercased(path.filename().native()),
+                                            Digest::hex(Digest::Kind::sha256, asSeenInside.native())})
                 std::filesystem::remove_all(home / kept / name, ignored);
+            removeAbandoned(home / kept);
+        }
     }
 };
 

@@ -53,11 +53,16 @@ TEST_F(CLIRunnerTests, TheProgramSeesAnEmptyFolderAndItsPath) {
 TEST_F(CLIRunnerTests, NothingOfTheConversationStaysBehind) {
     const platform::TemporaryFolder home;
     const test::ScopedEnvironment variable("HOME", home.path().native());
+    for (const auto& [name, folder] :
+         {std::pair("crashed", "/gone/lavena-chat-1"), {"users", "/gone/work"}}) {
+        platform::files::createFolder(home / ".gemini/tmp" / name);
+        platform::files::write(home / ".gemini/tmp" / name / ".project_root", folder);
+    }
     run("cat >\"$TMPDIR/report\"; chats=~/.gemini/tmp/$(basename \"$PWD\" | tr A-Z a-z)/chats; mkdir -p "
         "$chats; "
         "touch $chats/1",
         "secret");
-    EXPECT_TRUE(std::filesystem::is_empty(home / ".gemini/tmp"));
+    EXPECT_THAT(platform::files::list(home / ".gemini/tmp"), ElementsAre(home / ".gemini/tmp/users"));
 }
 
 TEST_F(CLIRunnerTests, ReportsHowTheProgramFailed) {

@@ -177,7 +177,7 @@ struct MicrophoneObserver::State {
     Seen look() {
         auto server = connection.get();
         isConnected = server != nullptr;
-        const auto microphone = server ? server->callMicrophone(current.device) : std::nullopt;
+        const auto microphone = server ? server->callMicrophone(caller) : std::nullopt;
         if (!microphone) return {};
         return {std::move(server), microphone->index};
     }
@@ -207,7 +207,8 @@ struct MicrophoneObserver::State {
     bool changed = false;
     LastingSoundServer connection;
     bool isConnected = false;
-    Seen current; ///< written by the thread, under the mutex
+    std::string caller; ///< whose microphone it is
+    Seen current;       ///< written by the thread, under the mutex
     std::jthread thread;
 };
 

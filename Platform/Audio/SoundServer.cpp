@@ -129,40 +129,49 @@ std::optional<SoundServer::Microphone> SoundServer::defaultMicrophone() {
     return chosen == all.end() ? all.front() : *chosen;
 }
 
-std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::optional<std::uint32_t> current) {
+std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& caller) {
     const auto usual = defaultMicrophone();
     if (!usual) return std::nullopt;
+    std::map<std::uint32_t, Microphone> all;
+    for (auto& microphone : microphones()) all.emplace(microphone.index, std::move(microphone));
 
+    // Programs go by their names: one may have several connections, and several processes.
     const auto clients = programs();
-    std::set<std::string> playing; // by name: a program may use several connections, and several processes
+    std::set<std::string> playing;
     each<pa_sink_input_info>(pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& stream) {
         const auto program = clients.find(stream.client);
         if (program != clients.end() && !stream.corked) playing.insert(program->second.executable);
     });
 
-    struct Use {
-        bool isAny = false, isCall = false;
-        std::uint32_t latest = 0; ///< the stream that began last
+    struct Listener {
+        bool plays = false, usesDefault = false;
+        /// Whether it runs, its number, its microphone: a program may leave the one before open.
+        std::tuple<bool, std::uint32_t, std::uint32_t> latestStream;
     };
-    std::map<std::uint32_t, Use> uses;
+    std::map<std::string, Listener> listeners;
     each<pa_source_output_info>(
         pa_context_get_source_output_info_list, [&](const pa_source_output_info& stream) {
             const auto program = clients.find(stream.client);
             const bool isFilter = pa_proplist_contains(stream.proplist, "node.link-group");
-            if (program == clients.end() || program->second.isThisProcess() || isFilter || isMeter(stream))
+            if (program == clients.end() || program->second.isThisProcess() || isFilter || isMeter(stream) ||
+                !all.contains(stream.source))
                 return;
-            const bool isCall = playing.contains(program->second.executable);
-            if (stream.corked && !isCall) return; // a call may pause it while the user is muted
-            Use& use = uses[stream.source];
-            use = {true, use.isCall || isCall, std::max(use.latest, stream.index)};
+            const std::string& name = program->second.executable;
+            const bool plays = playing.contains(name);
+            if (stream.corked && !plays) return; // a call may pause it while the user is muted
+            Listener& listener = listeners[name];
+            listener.plays = plays;
+            listener.usesDefault |= stream.source == usual->index;
+            listener.latestStream =
+                std::max(listener.latestStream, {!stream.corked, stream.index, stream.source});
         });
-    auto all = microphones();
-    const auto best = std::ranges::max_element(all, {}, [&](const Microphone& microphone) {
-        const Use use = uses[microphone.index];
-        return std::tuple(use.isCall, use.isAny, use.isAny && microphone.index == current,
-                          microphone.index == usual->index, use.latest);
+    const auto call = std::ranges::max_element(listeners, {}, [&](const auto& each) {
+        const auto& [name, listener] = each;
+        return std::tuple(listener.plays, name == caller, listener.usesDefault, listener.latestStream);
     });
-    return best == all.end() ? std::nullopt : std::optional(std::move(*best));
+    if (call == listeners.end()) return usual;
+    caller = call->first;
+    return all.at(std::get<2>(call->second.latestStream));
 }
 
 bool SoundServer::isMeter(const pa_source_output_info& stream) {

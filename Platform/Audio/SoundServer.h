@@ -67,10 +67,10 @@ public:
     std::vector<Microphone> microphones();
     /// The user's choice; when that is none (the sound of an output, say), the first microphone there is.
     std::optional<Microphone> defaultMicrophone();
-    /// The one that a call uses: the other programs' own choice counts more than the user's for everything. A
-    /// program that also plays is a call before one that only listens; `current` breaks a tie, then the
-    /// default, which it is when nobody listens.
-    std::optional<Microphone> callMicrophone(std::optional<std::uint32_t> current);
+    /// The one that a call uses, else the default. A call is a program that plays, too, before one that only
+    /// listens. Among equals it is the `caller` of the last time, then one at the default microphone; the new
+    /// caller takes its place.
+    std::optional<Microphone> callMicrophone(std::string& caller);
     /// A volume control's level meter: no program that hears what is said.
     static bool isMeter(const pa_source_output_info& stream);
 

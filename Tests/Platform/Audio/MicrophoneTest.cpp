@@ -128,6 +128,11 @@ TEST_P(MicrophoneTest, findsTheMicrophoneOfACall) {
     EXPECT_EQ(rate(), 48000) << "the user's choice among equals";
     const auto voices = server.play(std::vector<float>(16000 * 60), 16000, "zoom");
     EXPECT_EQ(rate(), 16000) << "a call plays, too";
+    const auto spare = server.plugInMicrophone("spare", 44100);
+    auto next = server.record("zoom", "spare");
+    EXPECT_EQ(rate(), 44100) << "the one before is still open";
+    next.reset();
+    EXPECT_EQ(rate(), 16000);
     const auto browser = server.record("browser"),
                video = server.play(std::vector<float>(16000 * 60), 16000, "browser");
     EXPECT_EQ(rate(), 48000);

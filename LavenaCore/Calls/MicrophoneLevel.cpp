@@ -70,7 +70,7 @@ void MicrophoneLevel::judge(const Utterance& utterance, bool isOfOthers) {
     if (isHis && *level >= 2 * usual.minThreshold)
         evidence_ = 0;
     else
-        evidence_ = std::clamp(evidence_ + (isHis ? 1 : -1), 0, 6);
+        evidence_ = std::clamp(evidence_ + (isHis ? 1 : -1), 0, 10);
 }
 
 } // namespace lavena

@@ -33,7 +33,8 @@ constexpr double reserve = 0.2;
 /// One playback stream of another program.
 struct Playback {
     SoundStream::Source source;
-    float level = 1; ///< that undoes how far it's turned down
+    pa_channel_map output{}; ///< all channels of where it plays
+    float level = 1;         ///< that undoes how far it's turned down
 };
 
 /// What one program plays, on its way into the mix.
@@ -44,16 +45,16 @@ public:
         : stream_(std::move(server), "Other programs", playback.source),
           rate_(playback.source.format.rate),
           channels_(playback.source.channels.channels),
-          outputChannels_(playback.source.format.channels),
+          output_(playback.output),
           level_(playback.level),
           nextLevel_(playback.level),
           track_(mixed) {}
 
     bool hasEnded() const { return stream_.hasEnded(); }
     bool isOver() const { return hasEnded() && track_.isEmpty(); }
-    /// On PipeWire a recording goes deaf, without an end, when its program moves to an output with another
-    /// number of channels: from a headset to the loudspeakers, say.
-    bool isDeaf(const Playback& now) const { return now.source.format.channels != outputChannels_; }
+    /// On PipeWire a recording goes deaf, without an end, when its program moves to an output with other
+    /// channels: from a headset to the loudspeakers, say.
+    bool isDeaf(const Playback& now) const { return !pa_channel_map_equal(&now.output, &output_); }
 
     /// What comes next may have been recorded before the change: better too quiet for a moment than a hundred
     /// times too loud.
@@ -88,7 +89,8 @@ private:
     SoundStream stream_;
     SampleConverter converter_{SoundTrack::sampleRate};
     double rate_;
-    std::size_t channels_, outputChannels_;
+    std::size_t channels_;
+    pa_channel_map output_;
     float level_, nextLevel_;
     double levelChanged_ = 0;     ///< when it was known
     std::vector<float> recorded_; ///< as the server sent it
@@ -144,6 +146,7 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
     for (const auto& [index, output, channels, volume] : streams) {
         Playback& playback = found[index];
         playback.source = output.source;
+        playback.output = output.source.channels;
         playback.source.channels = playedChannels(channels, output.source.channels);
         playback.source.program = index;
         const double loudness = pa_sw_volume_to_linear(volume);
@@ -206,10 +209,7 @@ struct OtherProgramsAudio::Capture {
     /// stream moves to another output.
     void follow(const std::shared_ptr<SoundServer>& server) {
         const auto outputs = outputsOf(*server);
-        if (std::exchange(followed, server) != server) {
-            listeners.clear();
-            deaf.clear();
-        }
+        if (std::exchange(followed, server) != server) listeners.clear();
         std::erase_if(listeners, [&](const auto& each) { return !outputs.contains(each.first); });
         for (const auto& [index, output] : outputs) {
             SoundStream::Source source = output.source;
@@ -218,12 +218,9 @@ struct OtherProgramsAudio::Capture {
         }
         for (const auto& [index, playback] : playbacks(*server, outputs)) {
             const auto known = voices.find(index);
-            if (known != voices.end() && !known->second.hasEnded()) {
-                if (!known->second.isDeaf(playback)) {
-                    known->second.setLevel(playback.level);
-                    continue;
-                }
-                deaf.push_back(voices.extract(known));
+            if (known != voices.end() && !known->second.hasEnded() && !known->second.isDeaf(playback)) {
+                known->second.setLevel(playback.level);
+                continue;
             }
             voices.erase(index);
             voices.try_emplace(index, server, playback, mixed);
@@ -241,8 +238,6 @@ struct OtherProgramsAudio::Capture {
     std::atomic<bool> changed = true; ///< what the programs play, since follow() looked
     LastingSoundServer connection;
     std::map<std::uint32_t, Voice> voices; ///< by the number of the playback stream
-    /// Kept to the end: on PipeWire, the recording that takes the place of a deaf one is deaf as well.
-    std::vector<std::map<std::uint32_t, Voice>::node_type> deaf;
     std::shared_ptr<SoundServer> followed; ///< whose outputs have the listeners
     /// One an output, which hears nothing. As long as nobody listens, an output takes up to two seconds of a
     /// program's sound ahead, and a recording that begins then has missed them. One that fails isn't tried

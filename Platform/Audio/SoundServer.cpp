@@ -248,8 +248,13 @@ SoundStream::SoundStream(std::shared_ptr<SoundServer> server, const char* title,
     : server_(std::move(server)), format_{PA_SAMPLE_FLOAT32NE, source.format.rate, source.channels.channels} {
     std::lock_guard guard(*server_);
     pa_proplist* const properties = pa_proplist_new();
-    // Programs that lead all microphones through their effects would take this one for one, too.
-    if (source.program != PA_INVALID_INDEX) pa_proplist_sets(properties, "stream.capture.sink", "true");
+    if (source.program != PA_INVALID_INDEX) {
+        // Programs that lead all microphones through their effects would take this one for one, too.
+        pa_proplist_sets(properties, "stream.capture.sink", "true");
+        // PipeWire 0.3 mixes up its memory when a program's sound moves while it is recorded otherwise: the
+        // next recordings are silent, and in the end it crashes.
+        pa_proplist_sets(properties, "node.passive", "true");
+    }
     stream_ = pa_stream_new_with_proplist(server_->context(), title, &format_, &source.channels, properties);
     pa_proplist_free(properties);
     if (!stream_) return;

@@ -16,7 +16,7 @@ using platform::AVAudioPCMBuffer;
 using platform::OtherProgramsAudio;
 using platform::clocks::steadySeconds;
 
-class OtherProgramsAudioTest : public testing::Test {
+class OtherProgramsAudioTest : public testing::TestWithParam<test::PrivateSoundServer::Kind> {
 protected:
     void start() {
         audio_.start(
@@ -50,14 +50,21 @@ protected:
         });
     }
 
-    test::PrivateSoundServer server_;
+    /// The number of the newest playback stream.
+    std::string newestPlayback() {
+        const auto list = "\n" + server_.control({"list", "short", "sink-inputs"});
+        const auto start = list.rfind('\n', list.size() - 2) + 1;
+        return list.substr(start, list.find('\t', start) - start);
+    }
+
+    test::PrivateSoundServer server_{GetParam()};
     SoundProbe probe_;
     double startTime_ = 0;
     std::atomic<double> lostAt_ = 0;
     OtherProgramsAudio audio_;
 };
 
-TEST_F(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
+TEST_P(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
     start();
     const auto begun = steadySeconds();
     const auto before = probe_.samples().size();
@@ -81,7 +88,7 @@ TEST_F(OtherProgramsAudioTest, deliversWhatTheyPlayWholeAndInPace) {
 }
 
 /// An output may take two seconds of sound ahead, also before the capture knows of the program.
-TEST_F(OtherProgramsAudioTest, hearsTheFirstWordOnAPatientOutput) {
+TEST_P(OtherProgramsAudioTest, hearsTheFirstWordOnAPatientOutput) {
     server_.control({"load-module", "module-null-sink", "sink_name=patient"});
     server_.control({"set-default-sink", "patient"});
     start();
@@ -91,7 +98,7 @@ TEST_F(OtherProgramsAudioTest, hearsTheFirstWordOnAPatientOutput) {
 }
 
 /// A short sound every half a second tells whether time stands right.
-TEST_F(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
+TEST_P(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
     start();
     std::vector<float> beats(16000 * 60);
     for (std::size_t i = 0; i < beats.size(); ++i)
@@ -99,9 +106,11 @@ TEST_F(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
     const auto program = server_.play(beats);
     ASSERT_TRUE(hears(1));
     test::pauseThisProcess(2.5);
-    ASSERT_TRUE(hears(1));
-    server_.hang(1.2); // the server has two seconds of the program's sound
-    ASSERT_TRUE(hears(2));
+    ASSERT_TRUE(hears(3));
+    if (GetParam() == test::PrivateSoundServer::Kind::pulseAudio) {
+        server_.hang(1.2); // it has two seconds of the program's sound, and makes up for it
+        ASSERT_TRUE(hears(2));
+    }
     audio_.stop();
 
     const auto samples = probe_.samples();
@@ -115,7 +124,7 @@ TEST_F(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
         EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.03) << "at " << beginnings[i];
 }
 
-TEST_F(OtherProgramsAudioTest, aHangingServerDoesntHoldUpItsEnd) {
+TEST_P(OtherProgramsAudioTest, aHangingServerDoesntHoldUpItsEnd) {
     const auto program = server_.play(tone(300, 16000, 60));
     start();
     std::atomic<bool> isHanging = true;
@@ -128,7 +137,7 @@ TEST_F(OtherProgramsAudioTest, aHangingServerDoesntHoldUpItsEnd) {
     EXPECT_TRUE(isHanging);
 }
 
-TEST_F(OtherProgramsAudioTest, aServerThatNeverAnswersIsAsGoodAsNone) {
+TEST_P(OtherProgramsAudioTest, aServerThatNeverAnswersIsAsGoodAsNone) {
     start();
     server_.answerNobody();
     std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -139,23 +148,32 @@ TEST_F(OtherProgramsAudioTest, aServerThatNeverAnswersIsAsGoodAsNone) {
     EXPECT_LT(steadySeconds() - stopped, 20);
 }
 
-TEST_F(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
+TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
     const auto low = server_.play(tone(300, 16000, 60, 0.2), 16000, "low");
+    const auto playback = newestPlayback();
     start();
     EXPECT_TRUE(latestLevelsAre(0.2, 0));
     auto high = server_.play(tone(1000, 44100, 60, 0.4), 44100, "high");
     EXPECT_TRUE(latestLevelsAre(0.2, 0.4));
 
-    // It has six channels, of which a program plays into some.
-    server_.control({"load-module", "module-null-sink", "sink_name=cinema", "rate=48000", "norewinds=1",
-                     "channels=6", "channel_map=surround-51"});
-    server_.control({"move-sink-input", "0", "cinema"});
     high.reset();
-    EXPECT_TRUE(latestLevelsAre(0.2, 0));
+    // From the headset to the television and back, again and again.
+    server_.control({"load-module", "module-null-sink", "sink_name=headset", "norewinds=1", "channels=1",
+                     "channel_map=mono"});
+    server_.control({"load-module", "module-null-sink", "sink_name=television", "rate=44100", "norewinds=1",
+                     "channels=6", "channel_map=surround-51"});
+    server_.control({"load-module", "module-null-sink", "sink_name=studio", "norewinds=1", "channels=2",
+                     "channel_map=aux0,aux1"});
+    for (const char* output : {"headset", "television", "studio", "output", "headset", "television"}) {
+        server_.control({"move-sink-input", playback, output});
+        ASSERT_TRUE(hears(1));
+        ASSERT_TRUE(latestLevelsAre(0.2, 0)) << output;
+    }
 }
 
-TEST_F(OtherProgramsAudioTest, hearsAProgramThatIsTurnedDown) {
+TEST_P(OtherProgramsAudioTest, hearsAProgramThatIsTurnedDown) {
     const auto low = server_.play(tone(300, 16000, 60, 0.2));
+    const auto playback = newestPlayback();
     start();
     const struct {
         const char *volume, *mute;
@@ -163,15 +181,15 @@ TEST_F(OtherProgramsAudioTest, hearsAProgramThatIsTurnedDown) {
     } cases[] = {{"35%", "0", 0.2}, {"5%", "0", 0.2 * 0.0125}, {"150%", "0", 0.2}, {"50%", "1", 0}};
     for (const auto& [volume, mute, level] : cases) {
         SCOPED_TRACE(volume);
-        server_.control({"set-sink-input-mute", "0", mute});
-        server_.control({"set-sink-input-volume", "0", volume});
+        server_.control({"set-sink-input-mute", playback, mute});
+        server_.control({"set-sink-input-volume", playback, volume});
         server_.control({"set-sink-volume", "output", volume});
         EXPECT_TRUE(latestLevelsAre(level, 0));
     }
     EXPECT_LT(countAbove(0.7f, probe_.samples()), 1u) << "no bang while it changes";
 }
 
-TEST_F(OtherProgramsAudioTest, whatIsNoNumberIsSilence) {
+TEST_P(OtherProgramsAudioTest, whatIsNoNumberIsSilence) {
     server_.control(
         {"load-module", "module-null-sink", "sink_name=exact", "format=float32le", "norewinds=1"});
     server_.control({"set-default-sink", "exact"});
@@ -182,7 +200,7 @@ TEST_F(OtherProgramsAudioTest, whatIsNoNumberIsSilence) {
     EXPECT_TRUE(latestLevelsAre(0.2, 0));
 }
 
-TEST_F(OtherProgramsAudioTest, leavesOutThisProcess) {
+TEST_P(OtherProgramsAudioTest, leavesOutThisProcess) {
     const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 48000, 1};
     auto* own =
         pa_simple_new(nullptr, "own", PA_STREAM_PLAYBACK, nullptr, "own", &format, nullptr, nullptr, nullptr);
@@ -199,12 +217,12 @@ TEST_F(OtherProgramsAudioTest, leavesOutThisProcess) {
     EXPECT_LT(countAbove(0.25f, probe_.samples()), 1u);
 }
 
-TEST_F(OtherProgramsAudioTest, changesOfOtherStreamsDontHoldItUp) {
+TEST_P(OtherProgramsAudioTest, changesOfOtherStreamsDontHoldItUp) {
     start();
     const auto first = server_.play(std::vector<float>(16000 * 60), 16000, "first");
-    const std::jthread restless([this](const std::stop_token& stop) {
+    const std::jthread restless([this, playback = newestPlayback()](const std::stop_token& stop) {
         for (int volume = 10; !stop.stop_requested(); volume = 110 - volume)
-            server_.control({"set-sink-input-volume", "0", std::to_string(volume) + "%"});
+            server_.control({"set-sink-input-volume", playback, std::to_string(volume) + "%"});
     });
     const auto before = probe_.samples().size();
     const double begun = steadySeconds();
@@ -212,7 +230,7 @@ TEST_F(OtherProgramsAudioTest, changesOfOtherStreamsDontHoldItUp) {
     EXPECT_NEAR(static_cast<double>(probe_.samples().size() - before) / 16000, steadySeconds() - begun, 0.3);
 }
 
-TEST_F(OtherProgramsAudioTest, goesOnAfterARestartOfTheServer) {
+TEST_P(OtherProgramsAudioTest, goesOnAfterARestartOfTheServer) {
     start();
     server_.crash();
     ASSERT_TRUE(hears(1)) << "silence";
@@ -233,5 +251,10 @@ TEST_F(OtherProgramsAudioTest, goesOnAfterARestartOfTheServer) {
     server_.crash();
     EXPECT_THROW(audio_.start({}, {}), AudioError);
 }
+
+INSTANTIATE_TEST_SUITE_P(, OtherProgramsAudioTest,
+                         testing::Values(test::PrivateSoundServer::Kind::pulseAudio,
+                                         test::PrivateSoundServer::Kind::pipeWire),
+                         [](const auto& each) { return each.index == 0 ? "PulseAudio" : "PipeWire"; });
 
 } // namespace

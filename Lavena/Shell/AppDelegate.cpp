@@ -170,15 +170,18 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
 
 /// The session goes on with its end when this returns.
 void AppDelegate::endSession(QSessionManager& session) {
-    const auto isRecording = [this] { return !model_.state().recording.isIdle(); };
-    if (!isRecording() && model_.state().unsavedReason.empty()) return;
+    const auto isAllSaved = [&state = model_.state()] {
+        return state.recording.isIdle() && state.unsavedReason.empty();
+    };
+    if (isAllSaved()) return;
     // Xfce asks in the same way when the user only saves the session for later. Where it ends after all, the
     // order to end follows.
     if (!session.allowsInteraction()) return;
-    if (!confirmQuitting()) return session.cancel();
-    session.release();
-    quit(Quitting::By::system);
-    while (isRecording()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    quit(Quitting::By::user);
+    while (isQuitting() && !quitting_.isDone() && !isAllSaved())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    // Until then it counts as a question, for which the session waits longer than for a silent program.
+    isQuitting() ? session.release() : session.cancel();
 }
 
 } // namespace lavena

@@ -66,11 +66,14 @@ float MicrophoneLevel::minThreshold() const { return evidence_ >= 2 ? quietest :
 
 void MicrophoneLevel::judge(const Utterance& utterance, bool isOfOthers) {
     const auto level = voiceLevel(utterance.samples, quietest);
-    const bool isHis = level && !isOfOthers;
-    if (isHis && *level >= 2 * usual.minThreshold)
-        evidence_ = 0;
+    if (!level)
+        evidence_ -= evidence_ > 1; // noises alone keep no user from being noticed
+    else if (isOfOthers)
+        evidence_ = std::max(evidence_ - 1, 0);
+    else if (*level < 2 * usual.minThreshold)
+        evidence_ = std::min(evidence_ + 1, 10);
     else
-        evidence_ = std::clamp(evidence_ + (isHis ? 1 : -1), 0, 10);
+        evidence_ = 0;
 }
 
 } // namespace lavena

@@ -61,6 +61,14 @@ TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
     }
 }
 
+TEST(MicrophoneLevelTests, NoisesDoNotDelayIt) {
+    MicrophoneLevel microphone;
+    const float usual = microphone.minThreshold();
+    for (int i = 0; i < 5; ++i) hear(microphone, breath, 0.0035f);
+    hear(microphone, voice, 0.0035f);
+    EXPECT_LT(microphone.minThreshold(), usual);
+}
+
 TEST(MicrophoneLevelTests, AUsualVoiceEndsItAtOnceAndOtherSoundsInTheLongRun) {
     MicrophoneLevel microphone;
     for (int i = 0; i < 10; ++i) hear(microphone, voice, 0.0035f);

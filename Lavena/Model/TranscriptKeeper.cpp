@@ -26,6 +26,8 @@ constexpr int watchedMeetings = 30;
 
 /// Of all but the speakers' names, which people may type into the file.
 std::string digest(std::string_view file) {
+    constexpr std::string_view unicodeMark = "\uFEFF"; // of some editors
+    if (file.starts_with(unicodeMark)) file.remove_prefix(unicodeMark.size());
     return platform::Digest::hex(platform::Digest::Kind::sha1, SpeakerSection::transcriptPart(file));
 }
 

@@ -79,6 +79,7 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
     } cases[] = {
         {"nothing", {}, false},
         {"another editor's line ends", {{"\n", "\r\n"}}, false},
+        {"another editor's mark for Unicode", {{"# Plan", "\uFEFF# Plan"}}, false},
         {"written on a Polish desktop",
          {{"- End:", "- Koniec:"},
           {"## Transcript", "## Transkrypcja"},

@@ -28,13 +28,13 @@ std::string transcriptFileFailed(std::string_view folder, std::string_view reaso
         folder, reason);
 }
 std::string storingFailed(std::string_view reason) {
-    return filled({"{} Nie zamykaj jeszcze Laveni: najnowsze wypowiedzi nie są zapisane.",
-                   "{} Don't quit Lavena yet: the latest utterances aren't saved."},
+    return filled({"Nie zamykaj jeszcze Laveni: najnowsze wypowiedzi nie są zapisane. {}",
+                   "Don't quit Lavena yet: the latest utterances aren't saved. {}"},
                   reason);
 }
 std::string quitWhileUnsaved(std::string_view reason) {
-    return filled({"{} Jeśli teraz zamkniesz Lavenę, najnowsze wypowiedzi przepadną.",
-                   "{} If you quit now, the latest utterances will be lost."},
+    return filled({"Jeśli teraz zamkniesz Lavenę, najnowsze wypowiedzi przepadną. {}",
+                   "If you quit now, the latest utterances will be lost. {}"},
                   reason);
 }
 std::string onlyReading(const platform::Path& database, std::string_view transcriptFolder) {

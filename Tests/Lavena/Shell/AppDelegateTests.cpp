@@ -93,7 +93,8 @@ TEST_F(AppDelegateTests, TheQuestionBeforeTheEndTellsOfWhatAFullDiskRefuses) {
         .execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
     microphone->say();
     waitFor([&] { return !model.state().unsavedReason.empty(); });
-    EXPECT_THAT(question(), testing::HasSubstr("full If you quit now, the latest utterances will be lost."));
+    EXPECT_THAT(question(),
+                testing::MatchesRegex("If you quit now, the latest utterances will be lost. .*full"));
     model.stopMeeting(AppModel::StopReason::manual);
     waitFor([&] { return model.state().recording.isIdle(); });
     EXPECT_THAT(question(), testing::HasSubstr("will be lost."));

@@ -10,6 +10,8 @@ namespace lavena {
 namespace {
 
 constexpr SpeechSegmenter::Config usual;
+/// From this level on a voice loses hardly a word to the usual threshold.
+constexpr float usualVoice = 0.01f;
 
 /// Of the voices that people have, in samples at 4 kHz.
 constexpr std::size_t shortestPeriod = 10, longestPeriod = 57;
@@ -70,7 +72,7 @@ void MicrophoneLevel::judge(const Utterance& utterance, bool isOfOthers) {
         evidence_ -= evidence_ > 1; // noises alone keep no user from being noticed
     else if (isOfOthers)
         evidence_ = std::max(evidence_ - 1, 0);
-    else if (*level < 2 * usual.minThreshold)
+    else if (*level < usualVoice)
         evidence_ = std::min(evidence_ + 1, 10);
     else
         evidence_ = 0;

@@ -102,7 +102,7 @@ TEST_P(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
     start();
     std::vector<float> beats(16000 * 60);
     for (std::size_t i = 0; i < beats.size(); ++i)
-        if (i % 8000 < 800) beats[i] = 0.5f;
+        if (i % 8000 >= 7200) beats[i] = 0.5f; // the capture joins a program's first moment late
     const auto program = server_.play(beats);
     ASSERT_TRUE(hears(1));
     test::pauseThisProcess(2.5);

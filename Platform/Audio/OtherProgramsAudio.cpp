@@ -17,6 +17,7 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <string_view>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -103,6 +104,7 @@ struct Output {
     /// The server records a program behind its own slider. Where all sliders of an output move together, the
     /// loudest program is at full scale.
     pa_volume_t fullScale = PA_VOLUME_NORM;
+    bool takesAhead = true; ///< up to two seconds of a program's sound, as long as nobody listens
 };
 
 /// By their numbers.
@@ -111,7 +113,8 @@ std::map<std::uint32_t, Output> outputsOf(SoundServer& server) {
     server.each<pa_sink_info>(pa_context_get_sink_info_list, [&](const pa_sink_info& sink) {
         const bool movesTogether = (sink.flags & PA_SINK_FLAT_VOLUME) != 0;
         outputs[sink.index] = {{sink.monitor_source_name, sink.sample_spec, sink.channel_map},
-                               movesTogether ? PA_VOLUME_MUTED : PA_VOLUME_NORM};
+                               movesTogether ? PA_VOLUME_MUTED : PA_VOLUME_NORM,
+                               std::string_view(sink.driver ? sink.driver : "") != "PipeWire"};
     });
     return outputs;
 }
@@ -212,6 +215,7 @@ struct OtherProgramsAudio::Capture {
         if (std::exchange(followed, server) != server) listeners.clear();
         std::erase_if(listeners, [&](const auto& each) { return !outputs.contains(each.first); });
         for (const auto& [index, output] : outputs) {
+            if (!output.takesAhead) continue;
             SoundStream::Source source = output.source;
             source.isPaused = true;
             listeners.try_emplace(index, server, "Other programs", source);
@@ -239,9 +243,10 @@ struct OtherProgramsAudio::Capture {
     LastingSoundServer connection;
     std::map<std::uint32_t, Voice> voices; ///< by the number of the playback stream
     std::shared_ptr<SoundServer> followed; ///< whose outputs have the listeners
-    /// One an output, which hears nothing. As long as nobody listens, an output takes up to two seconds of a
-    /// program's sound ahead, and a recording that begins then has missed them. One that fails isn't tried
-    /// again: trying wakes the output, which is a change to follow.
+    /// One an output that takes sound ahead, which hears nothing: a recording that begins while nobody
+    /// listens has missed that sound. One that fails isn't tried again: trying wakes the output, which is a
+    /// change to follow. On PipeWire they are of no use, and after a restart of it they could make it hang
+    /// for everybody.
     std::map<std::uint32_t, SoundStream> listeners;
     double mixed = clocks::steadySeconds() - reserve; ///< up to there the mix is handed over
     std::jthread thread;

@@ -64,16 +64,16 @@ void MicrophoneLevel::hear(std::span<const float> samples, bool othersSpeak) {
     if (othersSpeak) heardWithOthers_ += samples.size();
 }
 
-float MicrophoneLevel::minThreshold() const { return evidence_ >= 2 ? quietest : usual.minThreshold; }
+float MicrophoneLevel::minThreshold() const { return evidence_ >= 4 ? quietest : usual.minThreshold; }
 
 void MicrophoneLevel::judge(const Utterance& utterance, bool isOfOthers) {
     const auto level = voiceLevel(utterance.samples, quietest);
     if (!level)
-        evidence_ -= evidence_ > 1; // noises alone keep no user from being noticed
+        evidence_ -= evidence_ > 2; // noises alone keep no user from being noticed
     else if (isOfOthers)
-        evidence_ = std::max(evidence_ - 1, 0);
+        evidence_ = std::max(evidence_ - 1, 0); // half as much: his loudspeakers tell nothing about him
     else if (*level < usualVoice)
-        evidence_ = std::min(evidence_ + 1, 10);
+        evidence_ = std::min(evidence_ + 2, 20);
     else
         evidence_ = 0;
 }

@@ -24,7 +24,7 @@ private:
     static constexpr float quietest = 0.002f;
     SpeechSegmenter listener_{{.minThreshold = quietest}}; ///< hears much that is no speech, too
     std::size_t heard_ = 0, heardWithOthers_ = 0;          ///< samples of its open utterance
-    int evidence_ = 1; ///< for a quiet microphone; at first a single sentence is enough
+    int evidence_ = 2; ///< for a quiet microphone; at first a single sentence is enough
 };
 
 } // namespace lavena

@@ -79,7 +79,7 @@ TEST(MicrophoneLevelTests, AUsualVoiceEndsItAtOnceAndOtherSoundsInTheLongRun) {
 
     for (int i = 0; i < 3; ++i) hear(microphone, voice, 0.0035f, true);
     EXPECT_EQ(microphone.minThreshold(), low) << "he may speak with them, too";
-    for (int i = 0; i < 7; ++i) hear(microphone, voice, 0.0035f, true);
+    for (int i = 0; i < 15; ++i) hear(microphone, voice, 0.0035f, true);
     EXPECT_GT(microphone.minThreshold(), low);
 }
 

@@ -60,6 +60,15 @@ bool wantsGnomesDialog(bool isAtLogin) {
            platform::gnome::hasFileDialog(isAtLogin ? loginSeconds : otherSeconds);
 }
 
+QtMessageHandler writeMessage;
+
+/// Without a display Qt advises to install the program anew, and aborts.
+void endWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    if (type != QtFatalMsg) return writeMessage(type, context, text);
+    fmt::print(stderr, "Lavena needs a display. lavena-cli does without one.\n");
+    std::_Exit(EXIT_FAILURE);
+}
+
 /// What Qt itself says in dialogs and menus.
 void translate(QTranslator& translator) {
     const Language language = preferredLanguage();
@@ -107,7 +116,9 @@ int main(int count, char** arguments) {
     const bool isAtLogin = std::find(arguments, arguments + count, LoginItem::argument) != arguments + count;
     const bool isTold = wantsGnomesDialog(isAtLogin);
     if (isTold) environment::set(qtTheme, "xdgdesktopportal");
+    writeMessage = qInstallMessageHandler(endWithoutDisplay);
     QApplication application(count, arguments);
+    qInstallMessageHandler(writeMessage);
     if (isTold) environment::set(qtTheme, std::nullopt); // not for the programs that are started from here
     QTranslator translator;
     translate(translator);

@@ -1,9 +1,10 @@
 #include "Lavena/Shell/LostDisplay.h"
 
 #include "Tests/Lavena/OffscreenApplication.h"
+#include "Tests/Support/InstalledProgram.h"
 
 #include <glib.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 using namespace lavena;
 
@@ -22,4 +23,12 @@ TEST(LostDisplayTests, GtkOnWaylandOnlyWritesALine) {
     EXPECT_TRUE(isLostAfter("Error 32 (Broken pipe) dispatching to Wayland display."));
     EXPECT_TRUE(isLostAfter("Lost connection to Wayland compositor."));
     EXPECT_FALSE(isLostAfter("Error writing selection data: Broken pipe"));
+}
+
+TEST(LostDisplayTests, WhereThereIsNoneTheUserReadsThat) {
+    test::InstalledProgram lavena{LAVENA};
+    lavena.environment = {{"DISPLAY", ""}, {"WAYLAND_DISPLAY", ""}, {"QT_QPA_PLATFORM", ""}};
+    const auto ended = lavena.run({});
+    EXPECT_EQ(ended.exit, (platform::ChildProcess::Exit{1, 0}));
+    EXPECT_THAT(ended.errors, testing::HasSubstr("Lavena needs a display."));
 }

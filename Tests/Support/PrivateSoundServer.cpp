@@ -191,10 +191,15 @@ struct PrivateSoundServer::Microphone::State {
         for (auto next = Clock::now(); !stop.stop_requested(); next += std::chrono::milliseconds(10)) {
             std::this_thread::sleep_until(next);
             if (sleeps) {
-                if (waiting() < unread) lastRead = next;
-                // What was said before somebody listens is over.
-                const bool isAsleep = next - lastRead > std::chrono::seconds(1);
-                while (isAsleep && read(pipe, piece.data(), piece.size() * sizeof(float)) > 0) continue;
+                const auto now = Clock::now();
+                if (waiting() < unread) lastRead = now;
+                // What was said before somebody listens is over. From an empty pipe the server takes up
+                // nothing.
+                const auto rest = static_cast<int>(8 * frames * channels * sizeof(float));
+                if (now - lastRead > std::chrono::seconds(1) && waiting() > rest) {
+                    piece.resize((waiting() - rest) / sizeof(float));
+                    [[maybe_unused]] const auto over = read(pipe, piece.data(), piece.size() * sizeof(float));
+                }
             }
             piece.assign(frames * channels, 0.0f);
             {

@@ -35,6 +35,7 @@ constexpr double reserve = 0.2;
 struct Playback {
     SoundStream::Source source;
     pa_channel_map output{}; ///< all channels of where it plays
+    bool isRecorded = false; ///< for certain, so that a recording without samples is deaf
     float level = 1;         ///< that undoes how far it's turned down
 };
 
@@ -55,7 +56,11 @@ public:
     bool isOver() const { return hasEnded() && track_.isEmpty(); }
     /// On PipeWire a recording goes deaf, without an end, when its program moves to an output with other
     /// channels: from a headset to the loudspeakers, say.
-    bool isDeaf(const Playback& now) const { return !pa_channel_map_equal(&now.output, &output_); }
+    bool isDeaf(const Playback& now) const {
+        return !pa_channel_map_equal(&now.output, &output_) || (now.isRecorded && isStill());
+    }
+    /// Nothing has come for a while: the program pauses, or it has moved there and back.
+    bool isStill() const { return clocks::steadySeconds() - received_ > 1; }
 
     /// What comes next may have been recorded before the change: better too quiet for a moment than a hundred
     /// times too loud.
@@ -70,6 +75,7 @@ public:
     void receive() {
         recorded_.clear();
         end_ = stream_.read(recorded_);
+        if (!recorded_.empty()) received_ = clocks::steadySeconds();
     }
 
     /// Makes it ready. Returns how far the mix can be made, for all that this voice will say.
@@ -93,7 +99,8 @@ private:
     std::size_t channels_;
     pa_channel_map output_;
     float level_, nextLevel_;
-    double levelChanged_ = 0;     ///< when it was known
+    double levelChanged_ = 0; ///< when it was known
+    double received_ = clocks::steadySeconds();
     std::vector<float> recorded_; ///< as the server sent it
     std::optional<double> end_;   ///< when the sample behind it is to be heard
     SoundTrack track_;
@@ -128,6 +135,7 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
         const Output& output;
         pa_channel_map channels;
         pa_volume_t volume;
+        bool isPaused;
     };
     std::vector<Stream> streams;
     server.each<pa_sink_input_info>(
@@ -142,14 +150,15 @@ std::map<std::uint32_t, Playback> playbacks(SoundServer& server, std::map<std::u
             const bool repeats =
                 program == programs.end() || pa_proplist_contains(stream.proplist, "node.link-group");
             if (repeats || program->second.isThisProcess()) return;
-            streams.push_back({stream.index, output->second, stream.channel_map, volume});
+            streams.push_back({stream.index, output->second, stream.channel_map, volume, stream.corked != 0});
         });
 
     std::map<std::uint32_t, Playback> found;
-    for (const auto& [index, output, channels, volume] : streams) {
+    for (const auto& [index, output, channels, volume, isPaused] : streams) {
         Playback& playback = found[index];
         playback.source = output.source;
         playback.output = output.source.channels;
+        playback.isRecorded = !output.takesAhead && !isPaused;
         playback.source.channels = playedChannels(channels, output.source.channels);
         playback.source.program = index;
         const double loudness = pa_sw_volume_to_linear(volume);
@@ -189,7 +198,10 @@ struct OtherProgramsAudio::Capture {
             }
             // A server that doesn't answer holds the mix up here: what it still has, it sends later.
             for (auto& [index, voice] : voices) voice.receive();
-            if (server && changed.exchange(false)) follow(server);
+            const bool isStill =
+                std::ranges::any_of(voices, [](const auto& each) { return each.second.isStill(); });
+            if (server && (changed.exchange(false) || (isStill && clocks::steadySeconds() > lookedAt + 1)))
+                follow(server);
             double known = clocks::steadySeconds() - reserve;
             for (auto& [index, voice] : voices) known = std::min(known, voice.prepare());
             for (; mixed + bufferSeconds <= known && !stop.stop_requested(); mixed += bufferSeconds) {
@@ -211,6 +223,7 @@ struct OtherProgramsAudio::Capture {
     /// Takes up what programs have begun to play, or play elsewhere now: the server ends a recording whose
     /// stream moves to another output.
     void follow(const std::shared_ptr<SoundServer>& server) {
+        lookedAt = clocks::steadySeconds();
         const auto outputs = outputsOf(*server);
         if (std::exchange(followed, server) != server) listeners.clear();
         std::erase_if(listeners, [&](const auto& each) { return !outputs.contains(each.first); });
@@ -240,6 +253,7 @@ struct OtherProgramsAudio::Capture {
     BufferHandler onBuffer;
     ErrorHandler onError;
     std::atomic<bool> changed = true; ///< what the programs play, since follow() looked
+    double lookedAt = 0;              ///< when follow() did
     LastingSoundServer connection;
     std::map<std::uint32_t, Voice> voices; ///< by the number of the playback stream
     std::shared_ptr<SoundServer> followed; ///< whose outputs have the listeners

@@ -169,6 +169,11 @@ TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
         ASSERT_TRUE(hears(1));
         ASSERT_TRUE(latestLevelsAre(0.2, 0)) << output;
     }
+    // There and back, before anybody looks.
+    for (const char* output : {"headset", "television"})
+        server_.control({"move-sink-input", playback, output});
+    ASSERT_TRUE(hears(1));
+    EXPECT_TRUE(latestLevelsAre(0.2, 0));
 }
 
 TEST_P(OtherProgramsAudioTest, hearsAProgramThatIsTurnedDown) {

@@ -61,6 +61,8 @@ public:
     }
     /// Nothing has come for a while: the program pauses, or it has moved there and back.
     bool isStill() const { return clocks::steadySeconds() - received_ > 1; }
+    /// Its program pauses: what it brings when that goes on is whole.
+    void rest() { received_ = clocks::steadySeconds(); }
 
     /// What comes next may have been recorded before the change: better too quiet for a moment than a hundred
     /// times too loud.
@@ -237,6 +239,7 @@ struct OtherProgramsAudio::Capture {
             const auto known = voices.find(index);
             if (known != voices.end() && !known->second.hasEnded() && !known->second.isDeaf(playback)) {
                 known->second.setLevel(playback.level);
+                if (!playback.isRecorded) known->second.rest();
                 continue;
             }
             voices.erase(index);

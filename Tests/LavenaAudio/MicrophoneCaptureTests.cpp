@@ -5,7 +5,7 @@
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Date.h"
 #include "Tests/Platform/Audio/SoundProbe.h"
-#include "Tests/Support/PrivateSoundServer.h"
+#include "Tests/Support/BothSoundServers.h"
 
 #include <gtest/gtest.h>
 
@@ -187,9 +187,6 @@ TEST_P(MicrophoneCaptureTests, TellsWhyItCannotStart) {
     EXPECT_THROW(SystemAudioCapture().start(), AudioCaptureError);
 }
 
-INSTANTIATE_TEST_SUITE_P(, MicrophoneCaptureTests,
-                         testing::Values(test::PrivateSoundServer::Kind::pulseAudio,
-                                         test::PrivateSoundServer::Kind::pipeWire),
-                         [](const auto& kind) { return kind.index == 0 ? "PulseAudio" : "PipeWire"; });
+ON_BOTH_SOUND_SERVERS(MicrophoneCaptureTests);
 
 } // namespace

@@ -1,8 +1,8 @@
 #include "Platform/Audio/AudioProcesses.h"
 #include "Platform/Audio/Applications.h"
 #include "Platform/System/Files.h"
+#include "Tests/Support/BothSoundServers.h"
 #include "Tests/Support/Environment.h"
-#include "Tests/Support/PrivateSoundServer.h"
 
 #include <gmock/gmock.h>
 
@@ -39,10 +39,7 @@ TEST_P(AudioProcessesTest, tellsWhoRecordsAndWhoPlays) {
     EXPECT_TRUE(audioProcesses(known).empty());
 }
 
-INSTANTIATE_TEST_SUITE_P(, AudioProcessesTest,
-                         testing::Values(test::PrivateSoundServer::Kind::pulseAudio,
-                                         test::PrivateSoundServer::Kind::pipeWire),
-                         [](const auto& kind) { return kind.index == 0 ? "PulseAudio" : "PipeWire"; });
+ON_BOTH_SOUND_SERVERS(AudioProcessesTest);
 
 TEST(ApplicationsTest, areFoundByWhatTheyRun) {
     platform::TemporaryFolder data;

@@ -1,7 +1,7 @@
 #include "Platform/Audio/Microphone.h"
 #include "Platform/Audio/AudioError.h"
 #include "Tests/Platform/Audio/SoundProbe.h"
-#include "Tests/Support/PrivateSoundServer.h"
+#include "Tests/Support/BothSoundServers.h"
 
 #include <gtest/gtest.h>
 
@@ -185,9 +185,6 @@ TEST_P(MicrophoneTest, tellsWhenARecordingHasToStartAnew) {
     EXPECT_EQ(rates, (std::vector<double>{0, 16000, 44100, 16000, 0}));
 }
 
-INSTANTIATE_TEST_SUITE_P(, MicrophoneTest,
-                         testing::Values(test::PrivateSoundServer::Kind::pulseAudio,
-                                         test::PrivateSoundServer::Kind::pipeWire),
-                         [](const auto& kind) { return kind.index == 0 ? "PulseAudio" : "PipeWire"; });
+ON_BOTH_SOUND_SERVERS(MicrophoneTest);
 
 } // namespace

@@ -2,7 +2,7 @@
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Date.h"
 #include "Tests/Platform/Audio/SoundProbe.h"
-#include "Tests/Support/PrivateSoundServer.h"
+#include "Tests/Support/BothSoundServers.h"
 
 #include <gtest/gtest.h>
 #include <pulse/simple.h>
@@ -257,9 +257,6 @@ TEST_P(OtherProgramsAudioTest, goesOnAfterARestartOfTheServer) {
     EXPECT_THROW(audio_.start({}, {}), AudioError);
 }
 
-INSTANTIATE_TEST_SUITE_P(, OtherProgramsAudioTest,
-                         testing::Values(test::PrivateSoundServer::Kind::pulseAudio,
-                                         test::PrivateSoundServer::Kind::pipeWire),
-                         [](const auto& each) { return each.index == 0 ? "PulseAudio" : "PipeWire"; });
+ON_BOTH_SOUND_SERVERS(OtherProgramsAudioTest);
 
 } // namespace

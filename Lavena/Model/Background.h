@@ -94,11 +94,13 @@ private:
     std::function<void()> job(Work work, Done done) {
         using Task = std::packaged_task<std::invoke_result_t<Work&>()>;
         ++*running_;
-        return [task = std::make_shared<Task>(std::move(work)), done = std::move(done), mailbox = mailbox,
-                running = running_]() mutable {
+        // What the work owns goes before anybody hears that it ended: a task's result would keep it.
+        const auto task = std::make_shared<Task>([work = std::make_shared<Work>(std::move(work))]() mutable {
+            return (*std::exchange(work, nullptr))();
+        });
+        return [task, done = std::move(done), mailbox = mailbox, running = running_]() mutable {
             auto result = task->get_future().share();
             (*task)();
-            task = nullptr; // what it owns goes before anybody hears that it ended
             mailbox->post([result = std::move(result), done = std::move(done), running] {
                 --*running;
                 done(result);

@@ -1,0 +1,23 @@
+#include "Lavena/Model/Background.h"
+
+#include <gtest/gtest.h>
+
+using namespace lavena;
+
+namespace {
+
+/// A recording whose start nobody waits for any more would go on, and the program with it.
+TEST(BackgroundTests, WhatWorkOwnsIsGoneWhenItsEndIsTold) {
+    platform::ManualMainLoop loop;
+    Background background(loop);
+    auto owned = std::make_shared<int>(1);
+    const std::weak_ptr<int> seen = owned;
+    background.run([owned = std::move(owned)] { return *owned; },
+                   [&](const std::shared_future<int>& result) {
+                       EXPECT_EQ(result.get(), 1);
+                       EXPECT_TRUE(seen.expired());
+                   });
+    EXPECT_TRUE(loop.runUntil([&] { return !background.isBusy(); }));
+}
+
+} // namespace

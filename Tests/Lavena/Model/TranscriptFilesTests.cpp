@@ -227,6 +227,7 @@ TEST_F(TranscriptFilesTests, AnEditorThatWasOpenSinceTheCallCutsNothingOff) {
         stop();
         pass(4);
         const auto made = file();
+        record(); // the next one, in which nobody speaks yet
         platform::files::write(made, opened);
         pass(4);
         if (hasNote) {

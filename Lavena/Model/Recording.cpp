@@ -241,6 +241,7 @@ void AppModel::Jobs::storeEnd(const LiveMeeting& meeting, platform::Date end,
                 return background.mailbox->after(pauseSeconds,
                                                  [=, this] { storeEnd(meeting, end, endedApp, true); });
             allStored(meeting.id);
+            if (isRetry) writeTranscript(meeting.id, false);
             if (endedApp) notifier.post(L::autoEndedTitle(model.callAppName(*endedApp)), L::autoEndedBody());
         });
 }

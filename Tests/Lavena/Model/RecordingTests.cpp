@@ -314,12 +314,12 @@ TEST_F(RecordingTests, WhatAFullDiskRefusesAtTheEndIsStoredLater) {
     EXPECT_EQ(state().segments.size(), 1u);
     EXPECT_TRUE(state().banner);
     database.execute("DROP TRIGGER fuller");
-    pass(180);
+    while (state().banner) pass(2);
     EXPECT_EQ(state().segments.size(), 2u);
-    EXPECT_FALSE(state().banner);
     EXPECT_NEAR(*state().meeting->endedAt - state().meeting->startedAt, 600, 1);
     EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
-                testing::HasSubstr("- End: "));
+                testing::HasSubstr("Utterance 2."))
+        << "who is told that all is saved may quit";
 }
 
 TEST_F(RecordingTests, AnApplicationThatGoesDuringARecordingStoresWhatWasSaid) {

@@ -179,6 +179,7 @@ void AppModel::Jobs::deleted(std::int64_t id) {
     const auto position = std::ranges::find(state.meetings, id, &Meeting::id) - state.meetings.begin();
     const bool wasListed = position < std::ssize(state.meetings);
     if (const auto answer = answers.extract(id)) answer.mapped().cancel();
+    allStored(id); // nothing of it waits for the disk any more
     state.chats.erase(id);
     state.segmentCounts.erase(id);
     reloadMeetings();

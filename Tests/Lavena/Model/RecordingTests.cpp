@@ -94,6 +94,18 @@ TEST_F(RecordingTests, AFailedStartLeavesNothing) {
     EXPECT_FALSE(state().meeting);
     EXPECT_EQ(state().selection, SidebarItem::setup());
 
+    // Nor do its first words wait for a full disk.
+    Database(services.databasePath, false)
+        .execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    startOthers = [this] {
+        microphone->say();
+        throw platform::Error("no server");
+    };
+    model->startMeeting();
+    waitFor([&] { return !state().unsavedReason.empty(); });
+    settle();
+    EXPECT_EQ(state().unsavedReason, "");
+
     // Only a refusal tells here that the microphone isn't allowed.
     startMicrophone = [] { throw AudioCaptureError(AudioCaptureError::Case::microphoneDenied); };
     model->startMeeting();

@@ -67,24 +67,33 @@ void AppModel::Jobs::start() {
     checkForUpdatesWhenDue();
 }
 
-/// A crash leaves a meeting without its end, which is then its last utterance.
+/// A crash leaves a meeting without its end.
 void AppModel::Jobs::recover() {
     if (!services.isOnlyCopy) return;
-    bool hasClosed = false;
     constexpr int recent = 5;
-    for (const Meeting& meeting : state.meetings | std::views::take(recent)) {
-        if (meeting.endedAt) continue;
-        try {
+    for (const Meeting& meeting : state.meetings | std::views::take(recent))
+        if (meeting.isOngoing()) endAtLastUtterance(meeting);
+}
+
+/// Tries again where that can't be stored, as on a full disk: until then the meeting gets no file.
+void AppModel::Jobs::endAtLastUtterance(const Meeting& meeting) {
+    background.run(
+        dataWork,
+        [store = store, ender = meetingEnder(), meeting] {
             double seconds = 0;
             for (const Segment& segment : store->segments(meeting.id))
                 seconds = std::max(seconds, segment.end);
-            meetingEnder()(meeting.id, meeting.startedAt + seconds);
-            hasClosed = true;
-        } catch (const StoreError&) {
-            // The next start tries again; the others don't wait for that.
-        }
-    }
-    if (hasClosed) reloadMeetings();
+            ender(meeting.id, meeting.startedAt + seconds);
+        },
+        [this, meeting](const std::shared_future<void>& result) {
+            try {
+                result.get();
+                reload(meeting.id);
+                if (state.settings.saveTranscriptFiles) updateTranscript(meeting.id);
+            } catch (const StoreError&) {
+                background.mailbox->after(60, [this, meeting] { endAtLastUtterance(meeting); });
+            }
+        });
 }
 
 AppModel::Jobs::~Jobs() {

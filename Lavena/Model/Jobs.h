@@ -62,6 +62,7 @@ struct AppModel::Jobs {
     std::optional<std::string> lastError;
     void start();
     void recover();
+    void endAtLastUtterance(const Meeting& meeting);
     void changed(Changes changes);
     void tell(const std::function<void(AppObserver&)>& call);
     void takeBack(const std::string& error);

@@ -303,7 +303,7 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
         EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, 755, 0, 0, 0, -1));
         database.execute("DROP TRIGGER broken");
     }
-    start();
+    pass(60);
     EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 755, 0, 0, 0, -1));
     EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
 }

@@ -22,10 +22,19 @@ public:
     }
 };
 
+/// Some people click everything twice. By then the button that stops may stand where the one was that starts.
+class OnceButton : public QPushButton {
+public:
+    using QPushButton::QPushButton;
+
+private:
+    void mouseDoubleClickEvent(QMouseEvent*) override {}
+};
+
 } // namespace
 
 QPushButton* makeButton(std::string_view title, std::function<void()> onPress) {
-    auto* button = new QPushButton(plainForButton(title));
+    auto* button = new OnceButton(plainForButton(title));
     button->setAutoDefault(false);
     if (onPress) QObject::connect(button, &QPushButton::clicked, button, std::move(onPress));
     return button;

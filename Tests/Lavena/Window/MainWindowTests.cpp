@@ -280,6 +280,22 @@ TEST_F(MainWindowTests, WhoClicksTwiceToStopStartsNothing) {
     slow.finish();
 }
 
+TEST_F(MainWindowTests, ADoubleClickIsOne) {
+    change([](LavenaSettings& settings) { settings.consentReminder = false; });
+    open();
+    for (const bool isStart : {true, false}) {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
+                                QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
+            QWidget* under = button(state().recording.isRecording() ? L::stopMeeting() : L::startMeeting());
+            const QPointF middle = under->rect().center();
+            QMouseEvent event(type, middle, under->mapToGlobal(middle), Qt::LeftButton, Qt::LeftButton, {});
+            QApplication::sendEvent(under, &event);
+            pump();
+        }
+        EXPECT_EQ(state().recording.isRecording(), isStart);
+    }
+}
+
 TEST_F(MainWindowTests, AStartByHandSaysWhatIsMissing) {
     open();
     services.microphone = PermissionState::denied;

@@ -63,9 +63,9 @@ double TranscriptionPipeline::provenSeconds() const {
 bool TranscriptionPipeline::othersSpeak() const {
     const auto found = sides_.find(Speaker::others);
     if (found == sides_.end()) return false;
-    const auto& [segmenter, heardAt] = found->second;
-    const bool isLive = meetingSeconds() - heardAt < double(toleratedGap) / sampleRate;
-    return isLive && segmenter.returnedUntil() < segmenter.position();
+    const Side& others = found->second;
+    const bool isLive = meetingSeconds() - others.heardAt < double(toleratedGap) / sampleRate;
+    return isLive && others.segmenter.returnedUntil() < others.segmenter.position();
 }
 
 void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sources) {
@@ -144,11 +144,18 @@ bool TranscriptionPipeline::drain() {
     return unstored_.empty();
 }
 
+double TranscriptionPipeline::silentSeconds(Speaker speaker) {
+    std::lock_guard lock(mutex_);
+    const auto found = sides_.find(speaker);
+    if (found == sides_.end()) return 0;
+    return double(found->second.segmenter.position() - found->second.spokenUntil) / sampleRate;
+}
+
 void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     std::unique_lock lock(mutex_);
     const auto found = sides_.find(speaker);
     if (found == sides_.end()) return;
-    auto& [segmenter, heardAt] = found->second;
+    auto& [segmenter, heardAt, spokenUntil] = found->second;
     heardAt = meetingSeconds();
     const double duration = double(sound.samples.size()) / sampleRate;
     const double begin = sound.time ? *sound.time - startTime_ : heardAt - duration;
@@ -158,6 +165,8 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     if (speaker == Speaker::others && speakerAudio_)
         speakerAudio_->append(sound.samples, segmenter.position());
     std::ranges::move(segmenter.feed(sound.samples), std::back_inserter(completed));
+    if (!completed.empty() || segmenter.returnedUntil() < segmenter.position())
+        spokenUntil = segmenter.position();
     if (speaker == Speaker::me) {
         microphoneLevel_.hear(sound.samples, othersSpeak());
         segmenter.setMinThreshold(microphoneLevel_.minThreshold());

@@ -61,6 +61,9 @@ public:
     /// the next call tries them again.
     bool drain();
 
+    /// How much has come from that side since somebody last spoke there. Any thread.
+    double silentSeconds(Speaker speaker);
+
 private:
     struct Item {
         Speaker speaker;
@@ -69,7 +72,8 @@ private:
 
     struct Side {
         SpeechSegmenter segmenter;
-        double heardAt = 0; ///< when its last sound came
+        double heardAt = 0;           ///< when its last sound came
+        std::int64_t spokenUntil = 0; ///< on the segmenter's timeline
     };
 
     double meetingSeconds() const; ///< now

@@ -2,6 +2,7 @@
 #include "Lavena/Texts/L.h"
 #include "LavenaCore/Calls/ActiveHours.h"
 #include "LavenaCore/Calls/CallApp.h"
+#include "LavenaTranscription/TranscriptionPipeline.h"
 
 #include <algorithm>
 
@@ -32,7 +33,7 @@ void AppModel::Jobs::lookAtCalls(int monitor) {
                    });
 }
 
-void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, double atSeconds) {
+void AppModel::Jobs::takeIn(std::vector<AudioClientActivity> activities, double atSeconds) {
     const LavenaSettings& settings = state.settings;
     std::set<std::string> known(settings.hiddenApps.begin(), settings.hiddenApps.end());
     for (const DiscoveredApp& app : settings.discoveredApps) known.insert(app.bundleID);
@@ -51,6 +52,11 @@ void AppModel::Jobs::takeIn(const std::vector<AudioClientActivity>& activities, 
             changed(Change::settings);
 
     const std::set<std::string> enabled(settings.autoApps.begin(), settings.autoApps.end());
+    // Firefox plays on after a call, in silence, until its page is closed. But somebody who is muted may only
+    // be listening, and everybody reads for a while.
+    constexpr double longestPause = 300;
+    if (live && live->pipeline->silentSeconds(Speaker::others) > longestPause)
+        for (AudioClientActivity& activity : activities) activity.output = false;
     const auto event = callDetector.update(activities, enabled, atSeconds);
     if (state.activeCallApp != callDetector.activeCall()) {
         state.activeCallApp = callDetector.activeCall();

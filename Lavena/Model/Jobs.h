@@ -130,7 +130,7 @@ struct AppModel::Jobs {
     void updateCallMonitor();
     bool areCallsWatched() const;
     void lookAtCalls(int monitor);
-    void takeIn(const std::vector<AudioClientActivity>& activities, double atSeconds);
+    void takeIn(std::vector<AudioClientActivity> activities, double atSeconds);
     bool isAutomaticStartDue() const;
     void findCallApps();
 

@@ -193,6 +193,24 @@ TEST_F(CallsTests, ARecordingEndsWithItsCallAlsoWhenNoMoreAreWanted) {
     EXPECT_FALSE(state().activeCallApp);
 }
 
+TEST_F(CallsTests, ACallIsOverWhenItsApplicationOnlyPlaysSilence) {
+    start();
+    call({"us.zoom.xos"});
+    pass(6);
+    ASSERT_TRUE(state().recording.isRecording());
+    call({"us.zoom.xos"}, false);
+    const std::vector<float> silence(16'000 * 200);
+    for (int pause = 0; pause < 2; ++pause) {
+        others->say();
+        others->hand(silence);
+        pass(20);
+        ASSERT_TRUE(state().recording.isRecording()) << "the user may be muted, and the others read";
+    }
+    others->hand(silence);
+    pass(20);
+    EXPECT_TRUE(state().recording.isIdle());
+}
+
 /// Set back, it would keep the recording going after the call; ahead, it goes while the computer sleeps.
 TEST_F(CallsTests, AClockThatIsSetChangesNoCall) {
     start();

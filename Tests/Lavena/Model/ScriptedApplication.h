@@ -116,12 +116,12 @@ protected:
         ASSERT_TRUE(state().recording.isIdle());
     }
 
-    /// From now on these applications hold the microphone.
-    void call(const std::vector<std::string>& identifiers) {
+    /// From now on these applications play, and hold the microphone.
+    void call(const std::vector<std::string>& identifiers, bool holdMicrophone = true) {
         const std::lock_guard lock(mutex_);
         activity_.clear();
         for (const std::string& identifier : identifiers)
-            activity_.push_back({identifier, identifier, "App " + identifier, {}, true, true});
+            activity_.push_back({identifier, identifier, "App " + identifier, {}, holdMicrophone, true});
     }
 
     const lavena::AppState& state() const { return model->state(); }

@@ -143,10 +143,14 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
         if (program != clients.end() && !stream.corked) playing.insert(program->second.executable);
     });
 
+    struct Recording {
+        bool runs = false;
+        std::uint32_t index = 0, microphone = 0;
+        auto operator<=>(const Recording&) const = default;
+    };
     struct Listener {
         bool plays = false, usesDefault = false;
-        /// Whether it runs, its number, its microphone: a program may leave the one before open.
-        std::tuple<bool, std::uint32_t, std::uint32_t> latestStream;
+        Recording latest; ///< a program may leave the one before open
     };
     std::map<std::string, Listener> listeners;
     each<pa_source_output_info>(
@@ -162,16 +166,15 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
             Listener& listener = listeners[name];
             listener.plays = plays;
             listener.usesDefault |= stream.source == usual->index;
-            listener.latestStream =
-                std::max(listener.latestStream, {!stream.corked, stream.index, stream.source});
+            listener.latest = std::max(listener.latest, {!stream.corked, stream.index, stream.source});
         });
     const auto call = std::ranges::max_element(listeners, {}, [&](const auto& each) {
         const auto& [name, listener] = each;
-        return std::tuple(listener.plays, name == caller, listener.usesDefault, listener.latestStream);
+        return std::tuple(listener.plays, name == caller, listener.usesDefault, listener.latest);
     });
     if (call == listeners.end()) return usual;
     caller = call->first;
-    return all.at(std::get<2>(call->second.latestStream));
+    return all.at(call->second.latest.microphone);
 }
 
 bool SoundServer::isMeter(const pa_source_output_info& stream) {

@@ -7,6 +7,7 @@
 #include <QFontDatabase>
 #include <QFontMetricsF>
 #include <QPainter>
+#include <QRegularExpression>
 #include <QTextCursor>
 #include <QTextTable>
 
@@ -145,6 +146,8 @@ int guessedTextHeight(std::size_t letters, int width) {
 }
 
 std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& blocks) {
+    // Commands stay as they are in every language, and some of them still arrive.
+    static const QRegularExpression code("`[^`]*(`|$)");
     std::vector<Qt::LayoutDirection> directions;
     const auto isItem = [&](std::size_t index) {
         return index < blocks.size() && blocks[index].kind == MarkdownBlock::Kind::listItem;
@@ -154,7 +157,7 @@ std::vector<Qt::LayoutDirection> directionsOf(const std::vector<MarkdownBlock>& 
         std::size_t end = first + 1;
         QString text = plain(blocks[first].text);
         for (; isItem(first) && isItem(end); ++end) text += '\n' + plain(blocks[end].text);
-        directions.resize(end, directionOf(text));
+        directions.resize(end, directionOf(text.remove(code)));
     }
     return directions;
 }

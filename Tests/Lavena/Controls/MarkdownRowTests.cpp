@@ -68,7 +68,7 @@ TEST_F(MarkdownRowTests, AForeignWordAtItsBeginningTurnsNoText) {
     };
     for (const char* text :
          {"API לא עובד היום.", "- **Nimbus** ترسل العقد الجديد", "# עברית and much English",
-          "https://example.org/status ראו כאן", "- GitHub\n- דני כהן"})
+          "https://example.org/status ראו כאן", "- GitHub\n- דני כהן", "- `kubectl get pods` يعرض الحاويات"})
         EXPECT_EQ(direction(text), Qt::RightToLeft) << text;
     for (const std::string& text :
          {std::string("\"Hello\" is שלום 👋."), std::string("שלום is what they say there."),

@@ -154,6 +154,7 @@ struct AppModel::Jobs {
     void writeTranscript(std::int64_t id, bool force, const FileReceiver& then = {});
     /// What a retry can't write was said before.
     void updateTranscript(std::int64_t id, bool isRetry = false);
+    void outdateTranscript(std::int64_t id);
     std::optional<platform::Path> written(std::int64_t id, const platform::Path& folder,
                                           const KeeperResult& result, bool isRetry = false);
     void scheduleTranscript(std::int64_t id);

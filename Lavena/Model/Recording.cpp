@@ -237,9 +237,11 @@ void AppModel::Jobs::storeEnd(const LiveMeeting& meeting, platform::Date end,
                 // Not even the end.
             }
             constexpr double pauseSeconds = 10;
-            if (!isStored)
+            if (!isStored) {
+                outdateTranscript(meeting.id); // there may be room when the application ends
                 return background.mailbox->after(pauseSeconds,
                                                  [=, this] { storeEnd(meeting, end, endedApp, true); });
+            }
             allStored(meeting.id);
             if (isRetry) writeTranscript(meeting.id, false);
             if (endedApp) notifier.post(L::autoEndedTitle(model.callAppName(*endedApp)), L::autoEndedBody());

@@ -27,10 +27,7 @@ void AppModel::Jobs::identifySpeakers(const LiveMeeting& meeting) {
     if (!meeting.diarization) return rest();
     state.identifyingSpeakers.insert(meeting.id);
     changed(Change::identifying);
-    // Behind the write of the meeting's end. The file is to change once more, at the next start if need be.
-    fileWork.add([keeper = keeper, id = meeting.id, folder = state.settings.transcriptFolderURL()] {
-        keeper->outdate(id, folder);
-    });
+    outdateTranscript(meeting.id);
     background.run([diarization = meeting.diarization] { return diarization->finish(); },
                    [this, rest, id = meeting.id](const std::shared_future<bool>& hasNewTurns) {
                        rest();

@@ -84,6 +84,14 @@ void AppModel::Jobs::updateTranscript(std::int64_t id, bool isRetry) {
         background.run(fileWork, update, done);
 }
 
+/// The file is to change once more, at the next start if need be.
+void AppModel::Jobs::outdateTranscript(std::int64_t id) {
+    // Behind the write of the meeting's end.
+    fileWork.add([keeper = keeper, id, folder = state.settings.transcriptFolderURL()] {
+        keeper->outdate(id, folder);
+    });
+}
+
 /// What every work of the keeper ends with. Gives the meeting's file.
 std::optional<Path> AppModel::Jobs::written(std::int64_t id, const Path& folder, const KeeperResult& result,
                                             bool isRetry) {

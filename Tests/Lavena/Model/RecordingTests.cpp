@@ -334,6 +334,24 @@ TEST_F(RecordingTests, WhatAFullDiskRefusesAtTheEndIsStoredLater) {
         << "who is told that all is saved may quit";
 }
 
+TEST_F(RecordingTests, WhatFindsRoomAsTheApplicationGoesIsInTheFileAtTheNextStart) {
+    change([](LavenaSettings& settings) { settings.identifySpeakers = false; });
+    start();
+    record();
+    microphone->say();
+    waitFor([&] { return state().segments.size() == 1; });
+    Database database(services.databasePath, false);
+    database.execute("CREATE TRIGGER full BEFORE INSERT ON segments BEGIN SELECT RAISE(FAIL, 'full'); END");
+    microphone->say();
+    stop();
+    database.execute("DROP TRIGGER full");
+    model.reset();
+    loop.advance(10); // gives up what waits there
+    start();
+    EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
+                testing::HasSubstr("Utterance 2."));
+}
+
 TEST_F(RecordingTests, AnApplicationThatGoesDuringARecordingStoresWhatWasSaid) {
     start();
     record();

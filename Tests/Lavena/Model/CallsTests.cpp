@@ -211,6 +211,23 @@ TEST_F(CallsTests, ACallIsOverWhenItsApplicationOnlyPlaysSilence) {
     EXPECT_TRUE(state().recording.isIdle());
 }
 
+TEST_F(CallsTests, WhoStopsByHandHasTheNextCallRecordedAlsoIfTheLastOnesPageIsStillOpen) {
+    start();
+    call({"us.zoom.xos"});
+    pass(400);
+    stop();
+    call({"us.zoom.xos"}, false);
+    pass(200);
+    call({"us.zoom.xos"});
+    pass(20);
+    EXPECT_TRUE(state().recording.isIdle()) << "the same call";
+    call({"us.zoom.xos"}, false);
+    pass(400);
+    call({"us.zoom.xos"});
+    pass(20);
+    EXPECT_TRUE(state().recording.isRecording());
+}
+
 /// Set back, it would keep the recording going after the call; ahead, it goes while the computer sleeps.
 TEST_F(CallsTests, AClockThatIsSetChangesNoCall) {
     start();

@@ -148,7 +148,7 @@ double TranscriptionPipeline::silentSeconds(Speaker speaker) {
     std::lock_guard lock(mutex_);
     const auto found = sides_.find(speaker);
     if (found == sides_.end()) return 0;
-    return double(found->second.segmenter.position() - found->second.spokenUntil) / sampleRate;
+    return double(found->second.segmenter.returnedUntil() - found->second.spokenUntil) / sampleRate;
 }
 
 void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
@@ -165,10 +165,13 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     if (speaker == Speaker::others && speakerAudio_)
         speakerAudio_->append(sound.samples, segmenter.position());
     std::ranges::move(segmenter.feed(sound.samples), std::back_inserter(completed));
-    if (!completed.empty() || segmenter.returnedUntil() < segmenter.position())
-        spokenUntil = segmenter.position();
+    if (!completed.empty())
+        spokenUntil = completed.back().startSample + std::int64_t(completed.back().samples.size());
     if (speaker == Speaker::me) {
-        microphoneLevel_.hear(sound.samples, othersSpeak());
+        if (auto missed = microphoneLevel_.hear(sound.samples, othersSpeak())) {
+            missed->startSample = segmenter.position() - std::int64_t(missed->samples.size());
+            if (spokenUntil <= missed->startSample) completed.push_back(std::move(*missed));
+        }
         segmenter.setMinThreshold(microphoneLevel_.minThreshold());
     }
     std::vector<Item> items;

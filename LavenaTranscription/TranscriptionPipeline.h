@@ -73,7 +73,7 @@ private:
     struct Side {
         SpeechSegmenter segmenter;
         double heardAt = 0;           ///< when its last sound came
-        std::int64_t spokenUntil = 0; ///< on the segmenter's timeline
+        std::int64_t spokenUntil = 0; ///< where its last utterance ends
     };
 
     double meetingSeconds() const; ///< now

@@ -54,14 +54,18 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest) 
 
 } // namespace
 
-void MicrophoneLevel::hear(std::span<const float> samples, bool othersSpeak) {
-    for (const Utterance& utterance : listener_.feed(samples)) {
+std::optional<Utterance> MicrophoneLevel::hear(std::span<const float> samples, bool othersSpeak) {
+    std::optional<Utterance> missed;
+    for (Utterance& utterance : listener_.feed(samples)) {
+        const float before = minThreshold();
         judge(utterance, heardWithOthers_ * 2 > heard_);
+        if (minThreshold() < before) missed = std::move(utterance);
         heard_ = heardWithOthers_ = 0;
     }
     if (listener_.returnedUntil() == listener_.position()) heard_ = heardWithOthers_ = 0;
     heard_ += samples.size();
     if (othersSpeak) heardWithOthers_ += samples.size();
+    return missed;
 }
 
 float MicrophoneLevel::minThreshold() const { return evidence_ >= 4 ? quietest : usual.minThreshold; }

@@ -3,6 +3,7 @@
 #include "LavenaCore/Calls/SpeechSegmenter.h"
 
 #include <cstddef>
+#include <optional>
 #include <span>
 
 namespace lavena {
@@ -12,8 +13,9 @@ namespace lavena {
 /// headphones, or is somebody else's in the room. A value without threads or clocks.
 class MicrophoneLevel {
 public:
-    /// Takes what the microphone heard, at 16 kHz, and whether the others were speaking.
-    void hear(std::span<const float> samples, bool othersSpeak);
+    /// Takes what the microphone heard, at 16 kHz, and whether the others were speaking. Returns the sentence
+    /// that ends there if it lowers the threshold: until then, little of it could be heard.
+    std::optional<Utterance> hear(std::span<const float> samples, bool othersSpeak);
 
     /// The quietest that can be the user's speech: `SpeechSegmenter::Config::minThreshold` for his side.
     float minThreshold() const;

@@ -142,7 +142,7 @@ TEST_F(TranscriptionPipelineTests, AQuietMicrophoneHearsItsUserButNotHisHeadphon
         meeting->drain();
         return mine.load();
     };
-    EXPECT_EQ(heard(silence), 3) << "the first one shows how quiet he is";
+    EXPECT_EQ(heard(silence), 4) << "also the one that shows how quiet he is";
     EXPECT_EQ(heard(sentence), 0);
 }
 

@@ -15,6 +15,7 @@ struct TimedSamples {
     /// When the first of them was heard, in platform::clocks::steadySeconds(). Without a time, the last one
     /// counts as heard just now.
     std::optional<double> time = {};
+    bool isFromNextDevice = false; ///< and what follows
 };
 
 /// Where the sound of one side of a meeting comes from: a device, the other programs, a file.

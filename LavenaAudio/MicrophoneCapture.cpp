@@ -39,6 +39,7 @@ struct MicrophoneCapture::Sound {
     SampleConverter converter{16'000};
     std::vector<float> samples; ///< to be handed over
     double time = 0;            ///< of the first of them
+    bool isNext = true;         ///< nothing is handed over yet
 };
 
 /// Under the lock. What cannot be recorded leaves the microphone before as it is.
@@ -63,7 +64,7 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
 }
 
 void MicrophoneCapture::handOver(Sound& sound) {
-    auto& [before, begin, converter, samples, time] = sound;
+    auto& [before, begin, converter, samples, time, isNext] = sound;
     if (before) {
         // It may have handed over nothing of the last 0.15 s yet.
         if (samples.size() < 2400) return;
@@ -74,7 +75,7 @@ void MicrophoneCapture::handOver(Sound& sound) {
     samples.erase(samples.begin(), samples.begin() + std::ptrdiff_t(known));
     time = std::max(time, begin);
     heardUntil_ = time + double(samples.size()) / 16'000;
-    if (!samples.empty()) onSamples({samples, time});
+    if (!samples.empty()) onSamples({samples, time, std::exchange(isNext, false)});
     samples.clear();
 }
 

@@ -168,6 +168,7 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     if (!completed.empty())
         spokenUntil = completed.back().startSample + std::int64_t(completed.back().samples.size());
     if (speaker == Speaker::me) {
+        if (sound.isFromNextDevice) microphoneLevel_ = {};
         if (auto missed = microphoneLevel_.hear(sound.samples, othersSpeak())) {
             missed->startSample = segmenter.position() - std::int64_t(missed->samples.size());
             if (spokenUntil <= missed->startSample) completed.push_back(std::move(*missed));

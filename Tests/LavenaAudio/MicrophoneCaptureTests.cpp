@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <future>
 #include <optional>
 #include <thread>
@@ -20,7 +21,10 @@ namespace {
 class MicrophoneCaptureTests : public testing::TestWithParam<test::PrivateSoundServer::Kind> {
 protected:
     MicrophoneCaptureTests() {
-        capture.onSamples = [this](const TimedSamples& sound) { probe.add(sound.samples); };
+        capture.onSamples = [this](const TimedSamples& sound) {
+            devices += sound.isFromNextDevice;
+            probe.add(sound.samples);
+        };
         capture.onError = [this](const std::exception_ptr& error) {
             try {
                 std::rethrow_exception(error);
@@ -48,6 +52,7 @@ protected:
 
     test::PrivateSoundServer server{GetParam()};
     SoundProbe probe;
+    std::atomic<int> devices = 0;
     std::promise<void> changeFailed;
     MicrophoneCapture capture;
 };
@@ -83,6 +88,7 @@ TEST_P(MicrophoneCaptureTests, FollowsTheUserToAnotherDevice) {
         return samples.size() > 8000 &&
                std::abs(levelOf(440, samples.data() + samples.size() - 8000, 8000, 16'000) - 0.5) < 0.01;
     }));
+    EXPECT_EQ(devices, 2);
     capture.stop();
 }
 

@@ -126,13 +126,17 @@ TEST_F(TranscriptionPipelineTests, AQuietMicrophoneHearsItsUserButNotHisHeadphon
     sentence.resize(4 * 16'000);
     std::vector<float> quiet = sentence, silence(sentence.size());
     for (float& sample : quiet) sample *= 0.03f;
-    const auto heard = [&](const std::vector<float>& saidByOthers) {
+    const auto heard = [&](const std::vector<float>& saidByOthers, bool isFirst = true) {
         const auto me = std::make_shared<HandedSource>(Speaker::me);
         const auto others = std::make_shared<HandedSource>(Speaker::others);
         std::atomic<int> mine = 0;
         const auto meeting = pipeline([](std::span<const float>) { return RecognisedSpeech{"yes", {}}; });
         meeting->onSegment = [&](const Segment& segment) { mine += segment.speaker == Speaker::me; };
         meeting->start({me, others});
+        if (!isFirst) {
+            me->hand(sentence);
+            me->onSamples({.samples = {}, .isFromNextDevice = true});
+        }
         for (int sentences = 0; sentences < 4; ++sentences)
             for (std::size_t at = 0; at < quiet.size(); at += 1600) {
                 me->hand(std::span(quiet).subspan(at, 1600));
@@ -143,6 +147,7 @@ TEST_F(TranscriptionPipelineTests, AQuietMicrophoneHearsItsUserButNotHisHeadphon
         return mine.load();
     };
     EXPECT_EQ(heard(silence), 4) << "also the one that shows how quiet he is";
+    EXPECT_EQ(heard(silence, false), 1 + 4) << "after another microphone";
     EXPECT_EQ(heard(sentence), 0);
 }
 

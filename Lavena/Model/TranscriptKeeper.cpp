@@ -177,10 +177,9 @@ std::vector<std::int64_t> TranscriptKeeper::unfinishedMeetings() {
 
 std::vector<std::int64_t> TranscriptKeeper::changedMeetings(const std::vector<Meeting>& meetings,
                                                             const Path& folder) {
-    // The latest call's file may be open in an editor, whoever spoke there, and the next one have begun.
-    const auto latest = std::ranges::find_if_not(meetings, &Meeting::isOngoing);
+    // The latest calls' files may be open in an editor, whoever spoke there.
     const auto isWatched = [&, ids = store_->diarizedMeetingIds()](const Meeting& meeting) {
-        return ids.contains(meeting.id) || &meeting == std::to_address(latest);
+        return ids.contains(meeting.id) || (!meeting.isOngoing() && &meeting - meetings.data() < 5);
     };
     std::vector<std::int64_t> found;
     for (const Meeting& meeting :

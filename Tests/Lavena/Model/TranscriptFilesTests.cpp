@@ -227,7 +227,11 @@ TEST_F(TranscriptFilesTests, AnEditorThatWasOpenSinceTheCallCutsNothingOff) {
         stop();
         pass(4);
         const auto made = file();
-        record(); // the next one, in which nobody speaks yet
+        record(); // two more calls, in which nobody speaks
+        stop();
+        for (const auto& next : platform::files::list(made.parent_path()))
+            if (next != made) platform::files::remove(next);
+        record();
         platform::files::write(made, opened);
         pass(4);
         if (hasNote) {

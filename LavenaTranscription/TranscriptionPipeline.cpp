@@ -171,7 +171,8 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
         if (sound.isFromNextDevice) microphoneLevel_ = {};
         if (auto missed = microphoneLevel_.hear(sound.samples, othersSpeak())) {
             missed->startSample = segmenter.position() - std::int64_t(missed->samples.size());
-            if (spokenUntil <= missed->startSample) completed.push_back(std::move(*missed));
+            const bool isPartHeard = segmenter.returnedUntil() < segmenter.position(); // it follows
+            if (!isPartHeard && spokenUntil <= missed->startSample) completed.push_back(std::move(*missed));
         }
         segmenter.setMinThreshold(microphoneLevel_.minThreshold());
     }

@@ -151,6 +151,27 @@ TEST_F(TranscriptionPipelineTests, AQuietMicrophoneHearsItsUserButNotHisHeadphon
     EXPECT_EQ(heard(sentence), 0);
 }
 
+TEST_F(TranscriptionPipelineTests, WhoSpeaksUpWithoutAPauseIsWrittenDownOnce) {
+    const auto sentence = AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav");
+    const auto me = std::make_shared<HandedSource>(Speaker::me);
+    std::atomic<std::size_t> recognised = 0;
+    const auto meeting = pipeline([&](std::span<const float> samples) {
+        recognised += samples.size();
+        return RecognisedSpeech{"yes", {}};
+    });
+    meeting->start({me});
+    const std::vector<float> word(sentence.begin() + 8'000, sentence.begin() + 16'000);
+    for (int words = 0; words < 60; ++words) {
+        std::vector<float> said = word;
+        for (float& sample : said) sample *= words < 20 ? 0.03f : 0.06f;
+        me->hand(said);
+    }
+    meeting->stop();
+    meeting->drain();
+    EXPECT_GT(recognised, 30 * word.size());
+    EXPECT_LE(recognised, 60 * word.size());
+}
+
 TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
     TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
                                   std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),

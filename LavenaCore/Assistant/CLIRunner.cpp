@@ -22,14 +22,20 @@ constexpr std::size_t keptErrorBytes = 8192;
 /// How long the program's output may stay open after its end: something that it started may hold it for ever.
 constexpr double drainSeconds = 5;
 
-/// Gemini CLI's conversations of questions during which this program crashed. Their folders went with the
-/// user's session.
-void removeAbandoned(const platform::Path& conversations) {
+/// Gemini CLI's conversations of questions during which this program crashed. Their folders, below
+/// `workFolders`, went with the user's session. On another computer that has the same home, one may just be
+/// under way.
+void removeAbandoned(const platform::Path& conversations, const platform::Path& workFolders) {
+    constexpr double longestQuestionSeconds = 24 * 3600;
+    const std::string ours = workFolders / "lavena-chat-";
     try {
         for (const platform::Path& conversation : platform::files::list(conversations)) {
-            const std::string folder = platform::files::readIfPossible(conversation / ".project_root");
+            const platform::Path mark = conversation / ".project_root";
+            const auto made = platform::files::info(mark);
+            if (!made || platform::Date::now() - made->modified < longestQuestionSeconds) continue;
+            const std::string folder = platform::files::readIfPossible(mark);
             std::error_code ignored; // the next question tries again
-            if (folder.find("/lavena-chat-") != folder.npos && !platform::files::exists(folder))
+            if (folder.starts_with(ours) && !platform::files::exists(folder))
                 std::filesystem::remove_all(conversation, ignored);
         }
     } catch (const platform::FileError&) {
@@ -58,7 +64,7 @@ struct WorkFolder {
             for (const std::string& name : {platform::text::lowercased(path.filename().native()),
                                             Digest::hex(Digest::Kind::sha256, asSeenInside.native())})
                 std::filesystem::remove_all(home / kept / name, ignored);
-            removeAbandoned(home / kept);
+            removeAbandoned(home / kept, asSeenInside.parent_path());
         }
     }
 };

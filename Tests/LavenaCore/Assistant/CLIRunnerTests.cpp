@@ -53,16 +53,29 @@ TEST_F(CLIRunnerTests, TheProgramSeesAnEmptyFolderAndItsPath) {
 TEST_F(CLIRunnerTests, NothingOfTheConversationStaysBehind) {
     const platform::TemporaryFolder home;
     const test::ScopedEnvironment variable("HOME", home.path().native());
-    for (const auto& [name, folder] :
-         {std::pair("crashed", "/gone/lavena-chat-1"), {"users", "/gone/work"}}) {
-        platform::files::createFolder(home / ".gemini/tmp" / name);
-        platform::files::write(home / ".gemini/tmp" / name / ".project_root", folder);
+    const std::string gone = (folder.path() / "lavena-chat-").native();
+    const struct {
+        const char* name;
+        std::string folder;
+        int hours; ///< ago
+    } conversations[] = {{"crashed", gone + "1", 48},
+                         {"on-another-computer", gone + "2", 1}, // that has the same home
+                         {"users", "/gone/work", 48},
+                         {"users-too", "/gone/lavena-chat-notes", 48}};
+    for (const auto& [name, project, hours] : conversations) {
+        const auto mark = home / ".gemini/tmp" / name / ".project_root";
+        platform::files::createFolder(mark.parent_path());
+        platform::files::write(mark, project);
+        std::filesystem::last_write_time(mark, std::filesystem::file_time_type::clock::now() -
+                                                   std::chrono::hours(hours));
     }
     run("cat >\"$TMPDIR/report\"; chats=~/.gemini/tmp/$(basename \"$PWD\" | tr A-Z a-z)/chats; mkdir -p "
         "$chats; "
         "touch $chats/1",
         "secret");
-    EXPECT_THAT(platform::files::list(home / ".gemini/tmp"), ElementsAre(home / ".gemini/tmp/users"));
+    const auto kept = home / ".gemini/tmp";
+    EXPECT_THAT(platform::files::list(kept),
+                ElementsAre(kept / "on-another-computer", kept / "users", kept / "users-too"));
 }
 
 TEST_F(CLIRunnerTests, ReportsHowTheProgramFailed) {

@@ -141,15 +141,23 @@ std::map<int, std::optional<std::string>> names(std::string_view file) {
 bool hasNotes(std::string_view file) {
     const auto isWritten = [](std::string_view line) {
         return std::ranges::any_of(allLanguages, [line](Language language) {
-            return line == hint.in(language) || line.starts_with(std::string(utterances.in(language)) + ": ");
+            return line == hint.in(language) ||
+                   (line.starts_with(std::string(utterances.in(language)) + ": ") &&
+                    line.ends_with(closeQuote.in(language)));
         });
+    };
+    // What stands behind a name would be cut off with the next write.
+    const auto isName = [](const std::string& line) {
+        const auto match = entryIn(line);
+        return match &&
+               platform::text::characterCount(withoutDecoration(match->groups[1]->in(line))) <= longestName;
     };
     bool isInside = false;
     for (const std::string_view whole : platform::text::lines(file)) {
         const std::string_view line = platform::text::trimmed(whole, Space::blanks);
         if (isHeading(line))
             isInside = true;
-        else if (isInside && !line.empty() && !isWritten(line) && !entryIn(withoutInvisible(line)))
+        else if (isInside && !line.empty() && !isWritten(line) && !isName(withoutInvisible(line)))
             return true;
     }
     return false;

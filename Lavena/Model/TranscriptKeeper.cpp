@@ -121,6 +121,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
             ++record.offsetSeconds;
             meeting = inItsZone(meeting, record);
         }
+        record.file.clear(); // if this write fails, the next one doesn't take the other file for ours
         found.reset();
         mayWrite = true;
     }

@@ -259,6 +259,17 @@ TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElses) {
     const std::string theirs = "# Theirs\n\n## Speakers\n\n- Speaker 1 = Olga\n";
     platform::files::createFolder(other.parent_path());
     platform::files::write(other, theirs);
+    Meeting next = *state().meeting;
+    next.startedAt = next.startedAt + 1;
+    const auto own = TranscriptFiles::file(next, other.parent_path());
+    std::filesystem::create_symlink(own, own); // the disk refuses the first write
+    pass(10);
+    platform::files::remove(own);
+    others->say();
+    waitFor([&] { return state().segments.size() == 2; });
+    pass(10);
+    EXPECT_TRUE(platform::files::exists(own));
+    EXPECT_THAT(state().speakers.names, IsEmpty());
     turns = {{0, 2, 1}};
     stop();
     EXPECT_EQ(platform::files::read(other), theirs);

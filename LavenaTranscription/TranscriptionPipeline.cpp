@@ -25,6 +25,10 @@ constexpr double patience = 10;
 constexpr double silentEnd = 0.5;
 static_assert(silentEnd < SpeechSegmenter::Config().silenceToClose);
 
+std::int64_t endOf(const Utterance& utterance) {
+    return utterance.startSample + std::int64_t(utterance.samples.size());
+}
+
 } // namespace
 
 TranscriptionPipeline::TranscriptionPipeline(std::shared_ptr<TranscriptStore> store, std::int64_t meetingId,
@@ -124,8 +128,15 @@ void TranscriptionPipeline::stop() {
     }
     std::unique_lock lock(mutex_);
     std::vector<Item> last;
-    for (auto& [speaker, side] : std::exchange(sides_, {}))
-        if (auto utterance = side.segmenter.flush()) last.push_back({speaker, std::move(*utterance)});
+    for (auto& [speaker, side] : std::exchange(sides_, {})) {
+        if (auto utterance = side.segmenter.flush()) {
+            side.spoken.emplace_back(utterance->startSample, endOf(*utterance));
+            last.push_back({speaker, std::move(*utterance)});
+        }
+        if (speaker != Speaker::me) continue;
+        if (const auto missed = microphoneLevel_.flush())
+            for (Utterance& part : side.unheardParts(*missed)) last.push_back({speaker, std::move(part)});
+    }
     enqueue(std::move(last), std::move(lock));
     queue_.finish();
 }
@@ -148,14 +159,36 @@ double TranscriptionPipeline::silentSeconds(Speaker speaker) {
     std::lock_guard lock(mutex_);
     const auto found = sides_.find(speaker);
     if (found == sides_.end()) return 0;
-    return double(found->second.segmenter.returnedUntil() - found->second.spokenUntil) / sampleRate;
+    const auto& [segmenter, heardAt, spoken] = found->second;
+    return double(segmenter.returnedUntil() - (spoken.empty() ? 0 : spoken.back().second)) / sampleRate;
+}
+
+/// What its segmenter neither returned nor holds of an utterance, where there is speech in it.
+std::vector<Utterance> TranscriptionPipeline::Side::unheardParts(const Utterance& missed) const {
+    std::vector<Utterance> parts;
+    const std::int64_t end = endOf(missed);
+    std::int64_t begin = missed.startSample;
+    const auto addUntil = [&](std::int64_t until) {
+        if (until <= begin) return;
+        const auto first = missed.samples.begin() + (begin - missed.startSample);
+        Utterance part{begin, {first, first + (until - begin)}};
+        if (MicrophoneLevel::hasVoice(part.samples)) parts.push_back(std::move(part));
+    };
+    for (const auto& [from, until] : spoken) {
+        if (until <= begin) continue;
+        addUntil(std::min(from, end));
+        begin = until;
+    }
+    addUntil(std::min(segmenter.returnedUntil(), end));
+    return parts;
 }
 
 void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     std::unique_lock lock(mutex_);
     const auto found = sides_.find(speaker);
     if (found == sides_.end()) return;
-    auto& [segmenter, heardAt, spokenUntil] = found->second;
+    Side& side = found->second;
+    auto& [segmenter, heardAt, spoken] = side;
     heardAt = meetingSeconds();
     const double duration = double(sound.samples.size()) / sampleRate;
     const double begin = sound.time ? *sound.time - startTime_ : heardAt - duration;
@@ -165,16 +198,22 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     if (speaker == Speaker::others && speakerAudio_)
         speakerAudio_->append(sound.samples, segmenter.position());
     std::ranges::move(segmenter.feed(sound.samples), std::back_inserter(completed));
-    if (!completed.empty())
-        spokenUntil = completed.back().startSample + std::int64_t(completed.back().samples.size());
+    for (const Utterance& utterance : completed) spoken.emplace_back(utterance.startSample, endOf(utterance));
     if (speaker == Speaker::me) {
-        if (sound.isFromNextDevice) microphoneLevel_ = {};
-        if (auto missed = microphoneLevel_.hear(sound.samples, othersSpeak())) {
-            missed->startSample = segmenter.position() - std::int64_t(missed->samples.size());
-            const bool isPartHeard = segmenter.returnedUntil() < segmenter.position(); // it follows
-            if (!isPartHeard && spokenUntil <= missed->startSample) completed.push_back(std::move(*missed));
+        if (sound.isFromNextDevice) {
+            if (const auto missed = microphoneLevel_.flush())
+                std::ranges::move(side.unheardParts(*missed), std::back_inserter(completed));
+            microphoneLevel_ = {};
         }
-        segmenter.setMinThreshold(microphoneLevel_.minThreshold());
+        const std::int64_t at = segmenter.position() - std::int64_t(sound.samples.size());
+        if (const auto missed = microphoneLevel_.hear(sound.samples, at, othersSpeak())) {
+            segmenter = microphoneLevel_.listener(); // to this one his voice was noise
+            std::ranges::move(side.unheardParts(*missed), std::back_inserter(completed));
+        }
+        // A sentence that goes on is heard to its end, also through the next microphone.
+        const bool goesOn = segmenter.returnedUntil() < segmenter.position() && completed.empty();
+        const float threshold = microphoneLevel_.minThreshold();
+        if (!goesOn || threshold < segmenter.config().minThreshold) segmenter.setMinThreshold(threshold);
     }
     std::vector<Item> items;
     for (Utterance& utterance : completed) items.push_back({speaker, std::move(utterance)});

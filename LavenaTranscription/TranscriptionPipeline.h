@@ -18,6 +18,7 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <utility>
 #include <vector>
 
 namespace lavena {
@@ -72,8 +73,10 @@ private:
 
     struct Side {
         SpeechSegmenter segmenter;
-        double heardAt = 0;           ///< when its last sound came
-        std::int64_t spokenUntil = 0; ///< where its last utterance ends
+        double heardAt = 0;                                        ///< when its last sound came
+        std::vector<std::pair<std::int64_t, std::int64_t>> spoken; ///< where its utterances begin and end
+
+        std::vector<Utterance> unheardParts(const Utterance& missed) const;
     };
 
     double meetingSeconds() const; ///< now

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace lavena {
@@ -54,18 +56,34 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest) 
 
 } // namespace
 
-std::optional<Utterance> MicrophoneLevel::hear(std::span<const float> samples, bool othersSpeak) {
+std::optional<Utterance> MicrophoneLevel::hear(std::span<const float> samples, std::int64_t at,
+                                               bool othersSpeak) {
     std::optional<Utterance> missed;
-    for (Utterance& utterance : listener_.feed(samples)) {
-        const float before = minThreshold();
-        judge(utterance, heardWithOthers_ * 2 > heard_);
-        if (minThreshold() < before) missed = std::move(utterance);
-        heard_ = heardWithOthers_ = 0;
-    }
+    std::vector<Utterance> completed = listener_.advanceSilence(at - listener_.position());
+    std::ranges::move(listener_.feed(samples), std::back_inserter(completed));
+    for (Utterance& utterance : completed)
+        if (showsQuiet(utterance)) missed = std::move(utterance);
     if (listener_.returnedUntil() == listener_.position()) heard_ = heardWithOthers_ = 0;
     heard_ += samples.size();
     if (othersSpeak) heardWithOthers_ += samples.size();
     return missed;
+}
+
+std::optional<Utterance> MicrophoneLevel::flush() {
+    auto last = listener_.flush();
+    return last && showsQuiet(*last) ? std::move(last) : std::nullopt;
+}
+
+bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
+    return voiceLevel(samples, quietest).has_value();
+}
+
+/// Whether it lowers the threshold.
+bool MicrophoneLevel::showsQuiet(const Utterance& utterance) {
+    const float before = minThreshold();
+    judge(utterance, heardWithOthers_ * 2 > heard_);
+    heard_ = heardWithOthers_ = 0;
+    return minThreshold() < before;
 }
 
 float MicrophoneLevel::minThreshold() const { return evidence_ >= 4 ? quietest : usual.minThreshold; }

@@ -172,6 +172,60 @@ TEST_F(TranscriptionPipelineTests, WhoSpeaksUpWithoutAPauseIsWrittenDownOnce) {
     EXPECT_LE(recognised, 60 * word.size());
 }
 
+TEST_F(TranscriptionPipelineTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {
+    const auto sentence = AudioFileReader::samples(test::resources() / "speech-mini/speech/en-report.wav");
+    constexpr float quiet = 0.03f, nothingComes = -1;
+    struct Sound {
+        double seconds;
+        float loudness;
+        bool isFromNextDevice = false;
+    };
+    const struct {
+        const char* what;
+        std::vector<Sound> sounds;
+        std::vector<std::pair<double, double>> written;
+    } cases[] = {
+        {"the call ends with his only sentence", {{1, 0}, {4, quiet}}, {{1, 5}}},
+        {"he speaks without a pause", {{1, 0}, {40, quiet}}, {{1, 26}, {26, 41}}},
+        {"and speaks up", {{1, 0}, {5, quiet}, {5, 2 * quiet}, {1, 0}}, {{1, 6}, {6, 11}}},
+        {"he takes another microphone while he speaks",
+         {{1, 0}, {3, quiet}, {1, 0}, {2, quiet}, {6, quiet, true}, {1, 0}},
+         {{1, 4}, {5, 13}}},
+        {"also in his first sentence", {{1, 0}, {3, quiet}, {2, 0, true}}, {{1, 4}}},
+        {"it stands still for a while",
+         {{1, 0}, {2, quiet}, {3, nothingComes}, {2, quiet}, {1, 0}},
+         {{1, 3}, {6, 8}}},
+    };
+    for (const auto& [what, sounds, written] : cases) {
+        const MeetingDatabase call;
+        const auto me = std::make_shared<HandedSource>(Speaker::me);
+        TranscriptionPipeline meeting(call.store, call.meetingId, platform::Date::now() + 100,
+                                      std::make_shared<ScriptedTranscriber>([](auto) {
+                                          return RecognisedSpeech{"yes", {}};
+                                      }),
+                                      HallucinationFilter({}), false);
+        double time = platform::clocks::steadySeconds();
+        meeting.start({me});
+        for (const auto& [seconds, loudness, isFromNextDevice] : sounds) {
+            if (isFromNextDevice) me->onSamples({{}, time, true});
+            std::vector<float> samples(std::size_t(seconds * 16'000));
+            for (std::size_t i = 0; i < samples.size(); ++i)
+                samples[i] = sentence[8'000 + i % 8'000] * loudness;
+            if (loudness != nothingComes) me->hand(samples, time);
+            time += seconds;
+        }
+        meeting.stop();
+        meeting.drain();
+        auto segments = call.store->segments(call.meetingId);
+        std::ranges::sort(segments, {}, &Segment::start);
+        ASSERT_THAT(segments, SizeIs(written.size())) << what;
+        for (std::size_t i = 0; i < written.size(); ++i) {
+            EXPECT_NEAR(segments[i].start, written[i].first, 0.3) << what;
+            EXPECT_NEAR(segments[i].end, written[i].second, 0.8) << what;
+        }
+    }
+}
+
 TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
     TranscriptionPipeline meeting(database.store, database.meetingId, platform::Date::now() - 100,
                                   std::make_shared<ScriptedTranscriber>(loudness), HallucinationFilter({}),

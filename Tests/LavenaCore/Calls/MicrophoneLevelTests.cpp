@@ -34,7 +34,7 @@ void hear(MicrophoneLevel& microphone, const Sound& sound, float level, bool oth
     for (int at = 0; at < 32'000; at += 1600) {
         std::vector<float> samples(1600);
         for (int i = 0; i < 1600; ++i) samples[std::size_t(i)] = at < 16'000 ? sound(at + i) * level : 0;
-        microphone.hear(samples, othersSpeak);
+        microphone.hear(samples, microphone.listener().position(), othersSpeak);
     }
 }
 

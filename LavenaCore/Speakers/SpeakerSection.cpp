@@ -139,11 +139,14 @@ std::map<int, std::optional<std::string>> names(std::string_view file) {
 }
 
 bool hasNotes(std::string_view file) {
-    const auto isWritten = [](std::string_view line) {
+    const auto isHint = [](std::string_view line) {
+        return std::ranges::any_of(allLanguages,
+                                   [line](Language language) { return line == hint.in(language); });
+    };
+    const auto isDetails = [](std::string_view line) {
         return std::ranges::any_of(allLanguages, [line](Language language) {
-            return line == hint.in(language) ||
-                   (line.starts_with(std::string(utterances.in(language)) + ": ") &&
-                    line.ends_with(closeQuote.in(language)));
+            return line.starts_with(std::string(utterances.in(language)) + ": ") &&
+                   line.ends_with(closeQuote.in(language));
         });
     };
     // What stands behind a name would be cut off with the next write.
@@ -153,14 +156,23 @@ bool hasNotes(std::string_view file) {
                platform::text::characterCount(withoutDecoration(match->groups[1]->in(line))) <= longestName;
     };
     bool isInside = false;
+    int withoutDetails = 0; // so many entries has somebody added, which would be gone, too
     for (const std::string_view whole : platform::text::lines(file)) {
-        const std::string_view line = platform::text::trimmed(whole, Space::blanks);
-        if (isHeading(line))
+        const std::string_view trimmed = platform::text::trimmed(whole, Space::blanks);
+        if (isHeading(trimmed)) {
             isInside = true;
-        else if (isInside && !line.empty() && !isWritten(line) && !isName(withoutInvisible(line)))
+            continue;
+        }
+        if (!isInside || trimmed.empty()) continue;
+        const std::string line = withoutInvisible(trimmed);
+        if (isName(line))
+            ++withoutDetails;
+        else if (isDetails(line))
+            --withoutDetails;
+        else if (!isHint(line))
             return true;
     }
-    return false;
+    return withoutDetails > 0;
 }
 
 std::string transcriptPart(std::string_view file) {

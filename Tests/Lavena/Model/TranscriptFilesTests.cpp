@@ -96,6 +96,8 @@ TEST_F(TranscriptFilesTests, WhoChangesATranscriptKeepsIt) {
         {"a note behind a speaker's first words",
          {{"first: \"Hi.\"", "first: \"Hi.\" He's the lawyer!"}},
          true},
+        {"one more speaker", {{"first: \"Hi.\"\n", "first: \"Hi.\"\n\n- Speaker 3 = Ewa\n"}}, true},
+        {"two people who count as one", {{"- Speaker 1 =", "- Speaker 1 = Olga\n- Speaker 1 ="}}, true},
         {"a line taken out", {{"- [00:00:07] Me: Let us begin.\n", ""}}, true},
         {"an empty line, for whoever reads it", {{"- [00:00:07]", "\n- [00:00:07]"}}, true},
         {"who said something", {{"Speaker 2: Hi.", "Speaker 1: Hi."}}, true},

@@ -150,13 +150,15 @@ bool hasNotes(std::string_view file) {
         });
     };
     // What stands behind a name would be cut off with the next write.
-    const auto isName = [](const std::string& line) {
+    const auto speakerNamedIn = [](const std::string& line) -> std::optional<std::int64_t> {
         const auto match = entryIn(line);
-        return match &&
-               platform::text::characterCount(withoutDecoration(match->groups[1]->in(line))) <= longestName;
+        if (!match ||
+            platform::text::characterCount(withoutDecoration(match->groups[1]->in(line))) > longestName)
+            return std::nullopt;
+        return platform::numbers::parseInteger(match->groups[0]->in(line));
     };
     bool isInside = false;
-    int withoutDetails = 0; // so many entries has somebody added, which would be gone, too
+    std::int64_t last = 0, lastWithDetails = 0;
     for (const std::string_view whole : platform::text::lines(file)) {
         const std::string_view trimmed = platform::text::trimmed(whole, Space::blanks);
         if (isHeading(trimmed)) {
@@ -165,14 +167,17 @@ bool hasNotes(std::string_view file) {
         }
         if (!isInside || trimmed.empty()) continue;
         const std::string line = withoutInvisible(trimmed);
-        if (isName(line))
-            ++withoutDetails;
-        else if (isDetails(line))
-            --withoutDetails;
-        else if (!isHint(line))
+        if (const auto number = speakerNamedIn(line)) {
+            if (*number <= last) return true; // two people under one number
+            last = *number;
+        } else if (isDetails(line)) {
+            lastWithDetails = last;
+        } else if (!isHint(line)) {
             return true;
+        }
     }
-    return withoutDetails > 0;
+    // Who takes all details out only tidies up. One more speaker has none beside others that have.
+    return lastWithDetails > 0 && last > lastWithDetails;
 }
 
 std::string transcriptPart(std::string_view file) {

@@ -52,16 +52,15 @@ void AppModel::Jobs::takeIn(std::vector<AudioClientActivity> activities, double 
             changed(Change::settings);
 
     const std::set<std::string> enabled(settings.autoApps.begin(), settings.autoApps.end());
-    for (const AudioClientActivity& activity : activities)
-        if (activity.input && CallApp::key(activity) == callDetector.activeCall())
-            microphoneHeldAt = atSeconds;
     // Firefox plays on after a call, in silence, until its page is closed. But somebody who is muted may only
     // be listening, and everybody reads for a while. Where nothing is recorded, nobody knows what it plays.
     constexpr double longestPause = 300;
-    const double pause = live ? live->pipeline->silentSeconds(Speaker::others) : atSeconds - microphoneHeldAt;
-    if (pause > longestPause)
+    if (live) callHeardAt = std::max(callHeardAt, atSeconds - live->pipeline->silentSeconds(Speaker::others));
+    if (atSeconds - callHeardAt > longestPause)
         for (AudioClientActivity& activity : activities) activity.output = false;
     const auto event = callDetector.update(activities, enabled, atSeconds);
+    for (const AudioClientActivity& activity : activities)
+        if (activity.input && CallApp::key(activity) == callDetector.activeCall()) callHeardAt = atSeconds;
     if (state.activeCallApp != callDetector.activeCall()) {
         state.activeCallApp = callDetector.activeCall();
         changed(Change::recording);

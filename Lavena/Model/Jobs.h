@@ -125,7 +125,7 @@ struct AppModel::Jobs {
     CallDetector callDetector{3, 10};
     CallAppDiscovery callDiscovery;
     bool isCallHandled = false;          ///< the call in progress has had its automatic start
-    double microphoneHeldAt = 0;         ///< when the call in progress did last
+    double callHeardAt = 0;              ///< when it held the microphone last, or others spoke
     int callMonitor = 0;                 ///< number of the last one; the others end
     std::set<std::string> installedApps; ///< ids of call applications, also of those seen in use
     void updateCallMonitor();

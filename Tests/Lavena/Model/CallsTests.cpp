@@ -203,11 +203,11 @@ TEST_F(CallsTests, ACallIsOverWhenItsApplicationOnlyPlaysSilence) {
     for (int pause = 0; pause < 2; ++pause) {
         others->say();
         others->hand(silence);
-        pass(20);
+        pass(200);
         ASSERT_TRUE(state().recording.isRecording()) << "the user may be muted, and the others read";
     }
     others->hand(silence);
-    pass(20);
+    pass(200);
     EXPECT_TRUE(state().recording.isIdle());
 }
 
@@ -225,6 +225,41 @@ TEST_F(CallsTests, WhoStopsByHandHasTheNextCallRecordedAlsoIfTheLastOnesPageIsSt
     pass(400);
     call({"us.zoom.xos"});
     pass(20);
+    EXPECT_TRUE(state().recording.isRecording());
+}
+
+TEST_F(CallsTests, WhoIsMutedAfterALongTalkIsStillInTheCall) {
+    start();
+    call({"us.zoom.xos"});
+    pass(6);
+    others->hand(std::vector<float>(16'000 * 400));
+    pass(400);
+    call({"us.zoom.xos"}, false); // for the others' questions
+    pass(20);
+    ASSERT_TRUE(state().recording.isRecording());
+    others->say();
+    pass(280);
+    others->say();
+    pass(100);
+    stop();
+    pass(20);
+    call({"us.zoom.xos"});
+    pass(20);
+    EXPECT_TRUE(state().recording.isIdle()) << "the same call";
+}
+
+TEST_F(CallsTests, WhoIsMutedRightAfterTheStartIsStillInTheCall) {
+    change([](LavenaSettings& settings) {
+        settings.limitHours = true;
+        settings.activeFrom = 8 * 60;
+        settings.activeTo = 17 * 60;
+    });
+    loop.advance(8 * 3600 - 60);
+    start();
+    call({"us.zoom.xos"});
+    goOnUntil([&] { return state().activeCallApp.has_value(); });
+    call({"us.zoom.xos"}, false);
+    goOnUntil(8, 1);
     EXPECT_TRUE(state().recording.isRecording());
 }
 

@@ -160,7 +160,8 @@ double TranscriptionPipeline::silentSeconds(Speaker speaker) {
     const auto found = sides_.find(speaker);
     if (found == sides_.end()) return 0;
     const auto& [segmenter, heardAt, spoken] = found->second;
-    return double(segmenter.returnedUntil() - (spoken.empty() ? 0 : spoken.back().second)) / sampleRate;
+    const auto silent = segmenter.returnedUntil() - (spoken.empty() ? 0 : spoken.back().second);
+    return double(silent) / sampleRate + meetingSeconds() - heardAt;
 }
 
 /// What its segmenter neither returned nor holds of an utterance, where there is speech in it.

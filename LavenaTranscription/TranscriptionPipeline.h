@@ -62,7 +62,7 @@ public:
     /// the next call tries them again.
     bool drain();
 
-    /// How much has come from that side since somebody last spoke there. Any thread.
+    /// How long nobody has spoken on that side, also when nothing comes from there any more. Any thread.
     double silentSeconds(Speaker speaker);
 
 private:

@@ -243,6 +243,17 @@ TEST_F(TranscriptionPipelineTests, LateSoundStandsWhereItWasHeard) {
     EXPECT_THAT(starts, testing::Pointwise(testing::DoubleNear(0.25), {50.2, 52.4, 65.0, 67.2}));
 }
 
+/// Or a recording would never end with its call.
+TEST_F(TranscriptionPipelineTests, ASideFromWhichNothingComesIsSilent) {
+    const auto meeting = pipeline(loudness);
+    const auto source = std::make_shared<HandedSource>(Speaker::others);
+    meeting->start({source});
+    source->say();
+    const double silent = meeting->silentSeconds(Speaker::others);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_GT(meeting->silentSeconds(Speaker::others), silent + 0.1);
+}
+
 TEST_F(TranscriptionPipelineTests, DropsTheEchoOfTheOthers) {
     const auto others = std::make_shared<HandedSource>(Speaker::others);
     const auto me = std::make_shared<HandedSource>(Speaker::me);

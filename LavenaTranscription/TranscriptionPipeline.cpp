@@ -208,7 +208,8 @@ void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
         }
         const std::int64_t at = segmenter.position() - std::int64_t(sound.samples.size());
         if (const auto missed = microphoneLevel_.hear(sound.samples, at, othersSpeak())) {
-            segmenter = microphoneLevel_.listener(); // to this one his voice was noise
+            // To this one his voice was noise. But it may hold words from the microphone before.
+            if (segmenter.returnedUntil() >= missed->startSample) segmenter = microphoneLevel_.listener();
             std::ranges::move(side.unheardParts(*missed), std::back_inserter(completed));
         }
         // A sentence that goes on is heard to its end, also through the next microphone.

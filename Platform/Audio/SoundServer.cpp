@@ -110,7 +110,10 @@ std::vector<SoundServer::Microphone> SoundServer::microphones() {
 }
 
 std::optional<SoundServer::Microphone> SoundServer::defaultMicrophone() {
-    const auto all = microphones();
+    return defaultAmong(microphones());
+}
+
+std::optional<SoundServer::Microphone> SoundServer::defaultAmong(const std::vector<Microphone>& all) {
     if (all.empty()) return std::nullopt;
     std::string choice;
     {
@@ -130,10 +133,10 @@ std::optional<SoundServer::Microphone> SoundServer::defaultMicrophone() {
 }
 
 std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& caller) {
-    const auto usual = defaultMicrophone();
+    const auto all = microphones();
+    const auto usual = defaultAmong(all);
     if (!usual) return std::nullopt;
-    std::map<std::uint32_t, Microphone> all;
-    for (auto& microphone : microphones()) all.emplace(microphone.index, std::move(microphone));
+    const auto find = [&](std::uint32_t index) { return std::ranges::find(all, index, &Microphone::index); };
 
     // Programs go by their names: one may have several connections, and several processes.
     const auto clients = programs();
@@ -158,7 +161,7 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
             const auto program = clients.find(stream.client);
             const bool isFilter = pa_proplist_contains(stream.proplist, "node.link-group");
             if (program == clients.end() || program->second.isThisProcess() || isFilter || isMeter(stream) ||
-                !all.contains(stream.source))
+                find(stream.source) == all.end())
                 return;
             const std::string& name = program->second.executable;
             const bool plays = playing.contains(name);
@@ -174,7 +177,7 @@ std::optional<SoundServer::Microphone> SoundServer::callMicrophone(std::string& 
     });
     if (call == listeners.end()) return usual;
     caller = call->first;
-    return all.at(call->second.latest.microphone);
+    return *find(call->second.latest.microphone);
 }
 
 bool SoundServer::isMeter(const pa_source_output_info& stream) {

@@ -89,6 +89,8 @@ public:
     void finish(pa_operation* operation);
 
 private:
+    std::optional<Microphone> defaultAmong(const std::vector<Microphone>& all);
+
     pa_threaded_mainloop* loop_ = nullptr;
     pa_context* context_ = nullptr;
     std::function<void()> onChange_;

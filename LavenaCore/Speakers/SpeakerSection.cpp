@@ -54,16 +54,6 @@ platform::Regex entryPattern() {
                            {.ignoreCase = true});
 }
 
-/// Group 1 is the speaker's number, group 2 what follows "=".
-std::optional<platform::Regex::Match> entryIn(std::string_view trimmedLine) {
-    static const platform::Regex pattern = entryPattern();
-    try {
-        return pattern.first(trimmedLine);
-    } catch (const platform::RegexError&) {
-        return std::nullopt; // a line of megabytes is no entry, and costs no other line its name
-    }
-}
-
 std::string duration(double seconds) {
     if (seconds < 60) return fmt::format("{:.0f} s", std::max(std::round(seconds), 1.0));
     return fmt::format("{:.0f} min", std::round(seconds / 60));
@@ -97,6 +87,24 @@ std::string withoutDecoration(std::string_view text) {
     return platform::utf8::fromCodePoints(std::u32string_view(begin, end));
 }
 
+struct Entry {
+    int speaker;
+    std::string name; ///< as somebody typed it, however long
+};
+
+std::optional<Entry> entryIn(const std::string& line) {
+    static const platform::Regex pattern = entryPattern();
+    try {
+        const auto match = pattern.first(line);
+        if (!match) return std::nullopt;
+        const auto number = platform::numbers::parseInteger(match->groups[0]->in(line));
+        if (!number) return std::nullopt; // digits of another script
+        return Entry{static_cast<int>(*number), withoutDecoration(match->groups[1]->in(line))};
+    } catch (const platform::RegexError&) {
+        return std::nullopt; // a line of megabytes is no entry, and costs no other line its name
+    }
+}
+
 } // namespace
 
 std::string markdown(const std::vector<MeetingSpeakers::Summary>& summaries,
@@ -125,15 +133,11 @@ std::map<int, std::optional<std::string>> names(std::string_view file) {
             continue;
         }
         if (!isInside) continue;
-        const std::string entry = withoutInvisible(line);
-        const auto match = entryIn(entry);
-        if (!match) continue;
-        const auto number = platform::numbers::parseInteger(match->groups[0]->in(entry));
-        if (!number) continue; // digits of another script
-        const std::string name = withoutDecoration(match->groups[1]->in(entry));
-        std::optional<std::string>& known = names[static_cast<int>(*number)];
+        const auto entry = entryIn(withoutInvisible(line));
+        if (!entry) continue;
+        std::optional<std::string>& known = names[entry->speaker];
         known.reset();
-        if (!name.empty()) known = platform::text::prefix(name, longestName);
+        if (!entry->name.empty()) known = platform::text::prefix(entry->name, longestName);
     }
     return names;
 }
@@ -149,16 +153,8 @@ bool hasNotes(std::string_view file) {
                    line.ends_with(closeQuote.in(language));
         });
     };
-    // What stands behind a name would be cut off with the next write.
-    const auto speakerNamedIn = [](const std::string& line) -> std::optional<std::int64_t> {
-        const auto match = entryIn(line);
-        if (!match ||
-            platform::text::characterCount(withoutDecoration(match->groups[1]->in(line))) > longestName)
-            return std::nullopt;
-        return platform::numbers::parseInteger(match->groups[0]->in(line));
-    };
     bool isInside = false;
-    std::int64_t last = 0, lastWithDetails = 0;
+    int last = 0, lastWithDetails = 0;
     for (const std::string_view whole : platform::text::lines(file)) {
         const std::string_view trimmed = platform::text::trimmed(whole, Space::blanks);
         if (isHeading(trimmed)) {
@@ -167,9 +163,11 @@ bool hasNotes(std::string_view file) {
         }
         if (!isInside || trimmed.empty()) continue;
         const std::string line = withoutInvisible(trimmed);
-        if (const auto number = speakerNamedIn(line)) {
-            if (*number <= last) return true; // two people under one number
-            last = *number;
+        if (const auto entry = entryIn(line)) {
+            // What stands behind a name would be cut off with the next write.
+            if (platform::text::characterCount(entry->name) > longestName) return true;
+            if (entry->speaker <= last) return true; // two people under one number
+            last = entry->speaker;
         } else if (isDetails(line)) {
             lastWithDetails = last;
         } else if (!isHint(line)) {

@@ -164,6 +164,9 @@ struct AppState {
     /// Paths of the local AI programs found, by engine; nothing until the first search has ended.
     std::optional<std::map<std::string, std::string>> cliPaths;
     EngineCheck engineCheck;
+
+    /// Whether the application may end without a word lost.
+    bool isAllSaved() const { return recording.isIdle() && unsavedReason.empty(); }
 };
 
 } // namespace lavena

@@ -170,15 +170,13 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
 
 /// The session goes on with its end when this returns.
 void AppDelegate::endSession(QSessionManager& session) {
-    const auto isAllSaved = [&state = model_.state()] {
-        return state.recording.isIdle() && state.unsavedReason.empty();
-    };
-    if (isAllSaved()) return;
+    const AppState& state = model_.state();
+    if (state.isAllSaved()) return;
     // Xfce asks in the same way when the user only saves the session for later. Where it ends after all, the
     // order to end follows.
     if (!session.allowsInteraction()) return;
     quit(Quitting::By::user);
-    while (isQuitting() && !quitting_.isDone() && !isAllSaved())
+    while (isQuitting() && !quitting_.isDone() && !state.isAllSaved())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     // Until then it counts as a question, for which the session waits longer than for a silent program.
     isQuitting() ? session.release() : session.cancel();

@@ -27,9 +27,7 @@ bool Quitting::request(By by) {
         goOn();
         return false;
     }
-    const AppState& state = model_.state();
-    const bool isAtRest = state.recording.isIdle() && state.unsavedReason.empty();
-    if (by == By::user && !isAtRest && (!isConfirmed() || isUnderWay_)) return false;
+    if (by == By::user && !model_.state().isAllSaved() && (!isConfirmed() || isUnderWay_)) return false;
     isUnderWay_ = true;
     model_.setEnding(true);
     goOn();

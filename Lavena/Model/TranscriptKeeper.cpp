@@ -116,8 +116,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     const bool isOver = !meeting.isOngoing();
     if (!mayWrite && (isFirst || (isOver && (record.isBegun || TranscriptFormatter::isBegun(*found))))) {
         // All of the call gets another file, named after the next second that is free.
-        for (file = TranscriptFiles::file(meeting, folder); files::exists(file);
-             file = TranscriptFiles::file(meeting, folder)) {
+        while (files::exists(file = TranscriptFiles::file(meeting, folder))) {
             ++record.offsetSeconds;
             meeting = inItsZone(meeting, record);
         }

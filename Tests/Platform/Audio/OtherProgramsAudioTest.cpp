@@ -149,7 +149,7 @@ TEST_P(OtherProgramsAudioTest, aServerThatNeverAnswersIsAsGoodAsNone) {
 }
 
 TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
-    const auto low = server_.play(tone(300, 16000, 60, 0.2), 16000, "low");
+    const auto low = server_.play(tone(300, 16000, 240, 0.2), 16000, "low");
     const auto playback = newestPlayback();
     start();
     EXPECT_TRUE(latestLevelsAre(0.2, 0));
@@ -169,11 +169,19 @@ TEST_P(OtherProgramsAudioTest, followsProgramsToAnyOutput) {
         ASSERT_TRUE(hears(1));
         ASSERT_TRUE(latestLevelsAre(0.2, 0)) << output;
     }
-    // There and back, before anybody looks.
-    for (const char* output : {"headset", "television"})
-        server_.control({"move-sink-input", playback, output});
-    ASSERT_TRUE(hears(1));
-    EXPECT_TRUE(latestLevelsAre(0.2, 0));
+    // There and back, before anybody looks. PipeWire 1.4 may leave the program without any output then, and
+    // nobody hears it until it is moved again.
+    const auto playsNowhere = [&] {
+        return server_.control({"list", "sink-inputs"}).find("Sink: 4294967295") != std::string::npos;
+    };
+    bool isHeard = false;
+    do {
+        for (const char* output : {"headset", "television"})
+            server_.control({"move-sink-input", playback, output});
+        ASSERT_TRUE(hears(1));
+        isHeard = latestLevelsAre(0.2, 0);
+    } while (!isHeard && playsNowhere());
+    EXPECT_TRUE(isHeard);
 }
 
 TEST_P(OtherProgramsAudioTest, hearsAProgramThatIsTurnedDown) {

@@ -105,6 +105,8 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
     // in the meeting said it. The meeting itself it sends a second time, for a title that nobody sees.
     environment["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
     environment["CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC"] = "1";
+    // By itself it tries for three minutes before it says that there is no network. This is 20 seconds.
+    environment["CLAUDE_CODE_MAX_RETRIES"] = "5";
     // Codex then works without any computer. With one, somebody in the meeting may have it send a picture of
     // the user's: its switch for that came late.
     environment["CODEX_EXEC_SERVER_URL"] = "none";

@@ -79,7 +79,8 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
         for (const char* setting :
              {"features.view_image=false", "features.apps=false", "features.plugins=false",
               "features.hooks=false", "web_search=\"disabled\"",
-              "approval_policy=\"never\""}) // else a reviewer may let it write files
+              "approval_policy=\"never\"",                    // else a reviewer may let it write files
+              "features.unbounded_connection_retries=false"}) // else it waits for a network for ever
             list.insert(list.end(), {"-c", setting});
         list.push_back("-");
         break;

@@ -22,7 +22,8 @@ TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
                             "m", "--disable", "shell_tool", "-c", "features.view_image=false", "-c",
                             "features.apps=false", "-c", "features.plugins=false", "-c",
                             "features.hooks=false", "-c", "web_search=\"disabled\"", "-c",
-                            "approval_policy=\"never\"", "-"));
+                            "approval_policy=\"never\"", "-c",
+                            "features.unbounded_connection_retries=false", "-"));
     EXPECT_EQ(arguments(ChatEngine::codex, {}, "rules").back(), "-");
 
     const auto gemini = arguments(ChatEngine::gemini, "m", "rules");

@@ -80,6 +80,7 @@ std::vector<std::string> arguments(ChatEngine engine, const std::optional<std::s
              {"features.view_image=false", "features.apps=false", "features.plugins=false",
               "features.hooks=false", "web_search=\"disabled\"",
               "approval_policy=\"never\"",                    // else a reviewer may let it write files
+              "otel.exporter=\"none\"",                       // else telemetry may get all that was said
               "features.unbounded_connection_retries=false"}) // else it waits for a network for ever
             list.insert(list.end(), {"-c", setting});
         list.push_back("-");

@@ -22,7 +22,7 @@ TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
                             "m", "--disable", "shell_tool", "-c", "features.view_image=false", "-c",
                             "features.apps=false", "-c", "features.plugins=false", "-c",
                             "features.hooks=false", "-c", "web_search=\"disabled\"", "-c",
-                            "approval_policy=\"never\"", "-c",
+                            "approval_policy=\"never\"", "-c", "otel.exporter=\"none\"", "-c",
                             "features.unbounded_connection_retries=false", "-"));
     EXPECT_EQ(arguments(ChatEngine::codex, {}, "rules").back(), "-");
 

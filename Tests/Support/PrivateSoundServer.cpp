@@ -147,8 +147,11 @@ PrivateSoundServer::startProgram(const std::string& name, std::vector<std::strin
     auto process = startServer(std::move(arguments), state_->folder.path());
     const auto mark = "application.process.id = \"" + std::to_string(process->id()) + '"';
     waitUntil("the first sound of " + name, [&] {
-        return (control({"list", "sink-inputs"}) + control({"list", "source-outputs"})).find(mark) !=
-               std::string::npos;
+        const std::string streams = control({"list", "sink-inputs"}) + control({"list", "source-outputs"});
+        const std::size_t found = streams.find(mark);
+        // PipeWire lists a stream before it runs, and has it paused until then.
+        return found != std::string::npos &&
+               streams.compare(streams.rfind("Corked: ", found), 10, "Corked: no") == 0;
     });
     return std::unique_ptr<Program>(new Program(std::move(process)));
 }

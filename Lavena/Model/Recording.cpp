@@ -66,44 +66,39 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
     state.backlog[meeting.id] = state.echoSuppressed = 0;
     state.segmentCounts[meeting.id] = 0; // from now on its utterances count when they are reported
 
-    const auto mailbox = background.mailbox;
-    pipeline->onSegment = [this, mailbox](const Segment& segment) {
-        mailbox->post([this, segment] { stored(segment); });
+    // The pipeline calls on its own threads.
+    const auto onLoop = [mailbox = background.mailbox](const auto& handler) {
+        return [mailbox, handler](const auto&... news) {
+            mailbox->post([handler, news...] { handler(news...); });
+        };
     };
-    pipeline->onBacklogChange = [this, mailbox, id = meeting.id](std::int64_t count) {
-        mailbox->post([this, id, count] {
-            state.backlog[id] = count;
-            changed(Change::recording);
-        });
-    };
-    pipeline->onEchoSuppressed = [this, mailbox, id = meeting.id](std::int64_t count) {
-        mailbox->post([this, id, count] {
-            if (!isLive(id)) return;
-            state.echoSuppressed = count;
-            changed(Change::recording);
-        });
-    };
-    pipeline->onError = [this, mailbox, id = meeting.id](const std::exception_ptr& failure) {
-        mailbox->post([this, id, failure] {
-            try {
-                std::rethrow_exception(failure);
-            } catch (const StoreError& full) {
-                storingFailed(id, full);
-            } catch (const std::exception& lost) {
-                model.showError(L::describe(lost));
-            }
-        });
-    };
-    pipeline->onSourceError = [this, mailbox, id = meeting.id](Speaker speaker,
-                                                               const std::exception_ptr& failure) {
-        mailbox->post([this, id, speaker, failure] {
+    pipeline->onSegment = onLoop([this](const Segment& segment) { stored(segment); });
+    pipeline->onBacklogChange = onLoop([this, id = meeting.id](std::int64_t count) {
+        state.backlog[id] = count;
+        changed(Change::recording);
+    });
+    pipeline->onEchoSuppressed = onLoop([this, id = meeting.id](std::int64_t count) {
+        if (!isLive(id)) return;
+        state.echoSuppressed = count;
+        changed(Change::recording);
+    });
+    pipeline->onError = onLoop([this, id = meeting.id](const std::exception_ptr& failure) {
+        try {
+            std::rethrow_exception(failure);
+        } catch (const StoreError& full) {
+            storingFailed(id, full);
+        } catch (const std::exception& lost) {
+            model.showError(L::describe(lost));
+        }
+    });
+    pipeline->onSourceError =
+        onLoop([this, id = meeting.id](Speaker speaker, const std::exception_ptr& failure) {
             if (speaker == Speaker::others) return model.showError(L::systemAudioStopped());
             model.showError(L::describe(failure));
             if (!isLive(id)) return;
             live->microphoneError = L::describe(failure);
             live->microphoneErrorSeconds = model.meetingTime() - live->startedAt;
         });
-    };
 
     background.run([pipeline, sources = services.audioSources] { pipeline->start(sources()); },
                    [this, autoApp](const std::shared_future<void>& result) {

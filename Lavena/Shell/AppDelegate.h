@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Lavena/Model/AppModel.h"
+#include "Lavena/Shell/LogoutWarning.h"
 #include "Lavena/Shell/Quitting.h"
 
 #include <QObject>
@@ -57,6 +58,7 @@ private:
     bool isRelaunching_ = false;
     AppModel model_;
     Quitting quitting_;
+    LogoutWarning logoutWarning_{model_};
     std::unique_ptr<MenuContent> menu_;
     std::unique_ptr<MenuBarLabel> label_;
     std::unique_ptr<MainWindow> window_;

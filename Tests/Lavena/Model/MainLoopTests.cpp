@@ -102,7 +102,7 @@ TEST_F(MainLoopTests, GoesOnWhileTheTranscriptFolderHangs) {
     model = std::make_unique<Model>(services);
     model->prepareModel();
     waitFor([&] { return state().modelStatus.kind == ModelStatus::Case::ready && hung > 0; });
-    EXPECT_TRUE(state().meetings.front().endedAt);
+    waitFor([&] { return state().meetings.front().endedAt.has_value(); });
 
     model->startMeeting();
     waitFor([&] { return state().recording.isRecording(); });

@@ -347,6 +347,7 @@ TEST_F(RecordingTests, WhatFindsRoomAsTheApplicationGoesIsInTheFileAtTheNextStar
     database.execute("DROP TRIGGER full");
     model.reset();
     loop.advance(10); // gives up what waits there
+    platform::waitForAllTasks();
     start();
     EXPECT_THAT(platform::files::read(platform::files::list(folder / "transcripts").front()),
                 testing::HasSubstr("Utterance 2."));

@@ -278,6 +278,7 @@ TEST_F(MainWindowTests, WhoClicksTwiceToStopStartsNothing) {
     EXPECT_TRUE(button(L::startMeeting()));
     EXPECT_FALSE(dynamic_cast<QAbstractButton*>(window->childAt(place)));
     slow.finish();
+    pump();
 }
 
 TEST_F(MainWindowTests, ADoubleClickIsOne) {

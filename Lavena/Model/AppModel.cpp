@@ -8,7 +8,6 @@
 #include "Platform/System/Random.h"
 
 #include <algorithm>
-#include <ranges>
 
 namespace lavena {
 
@@ -67,11 +66,10 @@ void AppModel::Jobs::start() {
     checkForUpdatesWhenDue();
 }
 
-/// A crash leaves a meeting without its end.
+/// A crash leaves meetings without their ends, on a slow computer those of a whole day.
 void AppModel::Jobs::recover() {
     if (!services.isOnlyCopy) return;
-    constexpr int recent = 5;
-    for (const Meeting& meeting : state.meetings | std::views::take(recent))
+    for (const Meeting& meeting : state.meetings)
         if (meeting.isOngoing()) endAtLastUtterance(meeting);
 }
 
@@ -89,6 +87,7 @@ void AppModel::Jobs::endAtLastUtterance(const Meeting& meeting) {
             try {
                 result.get();
                 reload(meeting.id);
+                notifier.post(L::cutOffTitle(), L::cutOffBody(meeting.title));
                 if (state.settings.saveTranscriptFiles) updateTranscript(meeting.id);
             } catch (const StoreError&) {
                 background.mailbox->after(60, [this, meeting] { endAtLastUtterance(meeting); });

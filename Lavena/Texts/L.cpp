@@ -72,6 +72,11 @@ std::string autoStartedTitle(std::string_view application) {
 std::string autoEndedTitle(std::string_view application) {
     return filled({"Rozmowa zakończona: {}", "Call ended: {}"}, application);
 }
+std::string cutOffBody(std::string_view title) {
+    return filled({"Lavena została zamknięta, zanim zapisała wszystko, co powiedziano: {}",
+                   "Lavena was ended before all that was said was written down: {}"},
+                  title);
+}
 std::string updateAvailableTitle(std::string_view version) {
     return filled({"Dostępna jest Lavena {}", "Lavena {} is available"}, version);
 }

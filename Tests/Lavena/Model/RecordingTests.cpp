@@ -300,12 +300,13 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
         database.execute("CREATE TRIGGER broken BEFORE UPDATE ON meetings WHEN old.id = (SELECT max(id) FROM "
                          "meetings) BEGIN SELECT RAISE(FAIL, 'broken'); END");
         start();
-        EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, 755, 0, 0, 0, -1));
+        EXPECT_THAT(lengthsInSeconds(), ElementsAre(-1, 755, 0, 0, 0, 0));
         database.execute("DROP TRIGGER broken");
     }
     pass(60);
-    EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 755, 0, 0, 0, -1));
+    EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 755, 0, 0, 0, 0));
     EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
+    EXPECT_EQ(notifications->posted().size(), 6u) << "what was said last is missing, and nobody would know";
 }
 
 TEST_F(RecordingTests, WhatAFullDiskRefusesAtTheEndIsStoredLater) {

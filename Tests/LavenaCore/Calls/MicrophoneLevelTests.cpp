@@ -61,6 +61,15 @@ TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
     }
 }
 
+TEST(MicrophoneLevelTests, AHumIsNoVoice) {
+    MicrophoneLevel microphone;
+    const float usual = microphone.minThreshold();
+    std::vector<float> hum(40 * 16'000); // begins after ten seconds
+    for (std::size_t i = 160'000; i < hum.size(); ++i) hum[i] = voice(int(i)) * 0.0035f;
+    microphone.hear(hum, 0, false);
+    EXPECT_EQ(microphone.minThreshold(), usual);
+}
+
 TEST(MicrophoneLevelTests, NoisesDoNotDelayIt) {
     MicrophoneLevel microphone;
     const float usual = microphone.minThreshold();

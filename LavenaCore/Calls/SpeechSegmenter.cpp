@@ -74,7 +74,8 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
         }
         const bool isOver = silenceFrames_ >= 1 / config_.frameDuration * config_.silenceToClose;
         const bool isFull = double(current_.size()) >= config_.maxUtterance * config_.sampleRate;
-        return isOver || isFull ? close() : std::nullopt;
+        if (isOver) return close();
+        return isFull ? cut() : std::nullopt;
     }
     if (isSpeech) {
         inSpeech_ = true;
@@ -89,6 +90,30 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
     const auto preRoll = std::size_t(config_.preRoll * config_.sampleRate);
     if (recent_.size() > preRoll) recent_.erase(recent_.begin(), recent_.end() - std::ptrdiff_t(preRoll));
     return std::nullopt;
+}
+
+/// Ends a full utterance in the deepest pause of its last seconds, so that no word is cut in two. What
+/// follows is heard anew. Without a pause it ends here.
+std::optional<Utterance> SpeechSegmenter::cut() {
+    constexpr std::size_t searched = 160, pause = 5; // frames
+    const std::span<const float> all(current_);
+    float quietest = rms(all) / 2;
+    std::size_t behind = 0;
+    for (std::size_t i = pause; i <= searched && i * frameSize_ <= all.size(); ++i) {
+        const float level = rms(all.last(i * frameSize_).first(pause * frameSize_));
+        if (level >= quietest) continue;
+        quietest = level;
+        behind = (i - pause / 2) * frameSize_;
+    }
+    const std::vector<float> next(current_.end() - std::ptrdiff_t(behind), current_.end());
+    current_.resize(current_.size() - behind);
+    auto utterance = close();
+    consumed_ -= std::int64_t(behind);
+    for (std::size_t at = 0; at < behind; at += frameSize_) {
+        consumed_ += std::int64_t(frameSize_);
+        processFrame({next.data() + at, frameSize_}, false);
+    }
+    return utterance;
 }
 
 std::optional<Utterance> SpeechSegmenter::close() {

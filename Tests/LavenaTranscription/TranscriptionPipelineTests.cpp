@@ -186,7 +186,7 @@ TEST_F(TranscriptionPipelineTests, NoWordsOfAQuietMicrophoneAreLostOrMoved) {
         std::vector<std::pair<double, double>> written;
     } cases[] = {
         {"the call ends with his only sentence", {{1, 0}, {4, quiet}}, {{1, 5}}},
-        {"he speaks without a pause", {{1, 0}, {40, quiet}}, {{1, 26}, {26, 41}}},
+        {"he speaks without a pause", {{1, 0}, {40, quiet}}, {{1, 25}, {25, 41}}},
         {"and speaks up", {{1, 0}, {5, quiet}, {5, 2 * quiet}, {1, 0}}, {{1, 6}, {6, 11}}},
         {"he takes another microphone while he speaks",
          {{1, 0}, {3, quiet}, {1, 0}, {2, quiet}, {6, quiet, true}, {1, 0}},

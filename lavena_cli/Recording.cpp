@@ -1,6 +1,7 @@
 #include "lavena_cli/Recording.h"
 
 #include "LavenaAudio/AudioFileReader.h"
+#include "LavenaCore/Calls/MicrophoneLevel.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Files.h"
 #include "Platform/System/StandardStreams.h"
@@ -23,6 +24,9 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
         if (missing.otherTracks)
             platform::streams::writeErrors("uwaga: " + *file +
                                            " ma kilka ścieżek dźwiękowych, czytam tylko jedną\n");
+        // Made at the back of a hall, say: as it is, hardly a word would count as speech.
+        if (MicrophoneLevel::isQuiet(samples))
+            for (float& sample : samples) sample *= 3;
         return samples;
     } catch (const platform::AudioError& error) {
         throw CommandError("nie mogę odczytać " + *file + ": " + error.what());

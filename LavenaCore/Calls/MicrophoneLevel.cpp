@@ -82,6 +82,22 @@ bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
     return voiceLevel(samples, quietest).has_value();
 }
 
+bool MicrophoneLevel::isQuiet(std::span<const float> recording) {
+    SpeechSegmenter listener({.minThreshold = quietest});
+    double quiet = 0, loud = 0;
+    const auto weigh = [&](const Utterance& utterance) {
+        if (const auto level = voiceLevel(utterance.samples, quietest))
+            (*level < usual.minThreshold ? quiet : loud) += double(utterance.samples.size());
+    };
+    while (!recording.empty()) {
+        const auto next = recording.first(std::min<std::size_t>(recording.size(), 60 * 16'000));
+        std::ranges::for_each(listener.feed(next), weigh);
+        recording = recording.subspan(next.size());
+    }
+    if (const auto last = listener.flush()) weigh(*last);
+    return quiet > loud;
+}
+
 /// Whether it lowers the threshold.
 bool MicrophoneLevel::showsQuiet(const Utterance& utterance) {
     const float before = minThreshold();

@@ -28,6 +28,8 @@ public:
 
     /// Whether there is as much voice in it as an utterance needs.
     static bool hasVoice(std::span<const float> samples);
+    /// Whether most of the speech in a whole recording is too quiet for a segmenter.
+    static bool isQuiet(std::span<const float> recording);
 
 private:
     bool showsQuiet(const Utterance& utterance);

@@ -1,3 +1,5 @@
+#include "LavenaAudio/AudioFileReader.h"
+#include "Tests/Support/WaveFile.h"
 #include "Tests/lavena_cli/Program.h"
 #include "Tests/lavena_cli/ScriptedSession.h"
 #include "lavena_cli/Commands.h"
@@ -24,6 +26,15 @@ TEST(SpeechTests, TranscribePrintsWhatIsSaidAndHowLongItTook) {
     EXPECT_EQ(silence.output, "");
     EXPECT_THAT(silence.errors, HasSubstr(" · wypowiedzi 0 (zapisane 0) · "));
     EXPECT_THAT(silence.errors, HasSubstr(" · RTF 0.00 · najdłuższa wypowiedź 0.0 s\n"));
+}
+
+TEST(SpeechTests, TranscribeHearsARecordingMadeFarAway) {
+    const platform::TemporaryFolder folder;
+    auto samples = lavena::AudioFileReader::samples(test::speech + "/en-report.wav");
+    for (float& sample : samples) sample *= 0.03f;
+    test::writeWave(folder / "far.wav", samples, 16'000);
+    const auto result = test::Program().run({"transcribe", "--language", "en", folder / "far.wav"});
+    EXPECT_EQ(result.output, "[00:00:00] Please finish the report next week.\n");
 }
 
 TEST(SpeechTests, CompareWordsPrintsWhatDiffersOrFails) {

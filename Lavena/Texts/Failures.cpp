@@ -122,11 +122,14 @@ std::string sentence(HttpError::Case kind) {
     case HttpError::Case::tls:
     case HttpError::Case::certificate:
         return Text{"Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym "
-                    "komputerze.",
-                    "Could not connect to the server securely. Check the date and time on this computer."}();
+                    "komputerze. W sieci firmowej może brakować na nim jej certyfikatu.",
+                    "Could not connect to the server securely. Check the date and time on this computer. In a "
+                    "company's network, its certificate may be missing here."}();
     case HttpError::Case::proxy:
-        return Text{"Serwer proxy odmówił połączenia. Sprawdź ustawienia proxy na tym komputerze.",
-                    "The proxy refused the connection. Check the proxy settings of this computer."}();
+        return Text{"Sieć odmówiła połączenia z serwerem. Sprawdź ustawienia proxy na tym komputerze albo "
+                    "zapytaj administratora sieci.",
+                    "The network refused the connection to the server. Check the proxy settings of this "
+                    "computer, or ask the network's administrator."}();
     case HttpError::Case::stopped:
         return cancelled();
     case HttpError::Case::badAddress:

@@ -71,6 +71,7 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
     std::string errorBody;
     platform::HttpClient::Receiver receiver;
     receiver.onResponse = [&](const platform::HttpResponse& response) {
+        if (response.isRefusedOnTheWay()) throw platform::HttpError(platform::HttpError::Case::proxy);
         status = response.status;
         return true;
     };

@@ -390,6 +390,10 @@ void HttpHeaders::remove(std::string_view name) {
     std::erase_if(fields_, [&](const auto& field) { return sameName(field.first, name); });
 }
 
+bool HttpResponse::isRefusedOnTheWay() const {
+    return status == 403 && headers.get("Content-Type").value_or("").starts_with("text/html");
+}
+
 std::optional<ContentRange> HttpResponse::contentRange() const {
     const std::string field = headers.get("Content-Range").value_or("");
     const auto numberAt = [&](std::size_t start, char end) -> std::optional<std::uint64_t> {

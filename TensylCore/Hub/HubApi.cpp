@@ -74,6 +74,7 @@ auto waitingForTheNetwork(const Fetch& fetch) {
 void requireStatus(const HttpResponse& response, const std::string& url, int highest) {
     using Case = HubClientError::Case;
     if (response.status >= 200 && response.status <= highest) return;
+    if (response.isRefusedOnTheWay()) throw HubClientError(HttpError(HttpError::Case::proxy));
     if (response.status == 401 || response.status == 403)
         throw HubClientError(Case::authorizationRequired, response.status);
     if (response.status == 404) {

@@ -382,6 +382,16 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndWordsItsFailures) {
             EXPECT_STREQ(error.what(), text);
         }
     }
+    // A company's filter: the user's token has nothing to do with it.
+    server.hub.otherwise([](auto&) {
+        return HttpServer::Answer{.status = 403, .headers = {{"Content-Type", "text/html"}}, .body = "<p>"};
+    });
+    try {
+        hub.getFilenames(dataset);
+        ADD_FAILURE();
+    } catch (const HubClientError& error) {
+        EXPECT_EQ(error.network, platform::HttpError::Case::proxy);
+    }
     server.hub.inTurn("/x/api/datasets/o/n/revision/busy", {{.status = 429}, {.body = R"({"siblings":[]})"}});
     EXPECT_TRUE(hub.getFilenames(dataset, "busy").empty());
     server.hub.otherwise([](auto&) { return HttpServer::Answer{.body = R"({"siblings":[{}]})"}; });

@@ -3,6 +3,7 @@
 #include "LavenaCore/Assistant/CLILocator.h"
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/LineSplitter.h"
+#include "Platform/Net/Http.h"
 #include "Platform/Process/ChildProcess.h"
 #include "Platform/System/Digest.h"
 #include "Platform/System/Environment.h"
@@ -84,6 +85,11 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
     auto environment = platform::environment::all();
     environment["PATH"] = path ? *path : pathFor(executable) + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
+    // These programs don't know the desktop's settings. GNOME's terminal tells them its proxy, too.
+    if (const auto proxy = platform::proxyFor("https://example.com"); !proxy.address.empty()) {
+        environment.emplace("HTTPS_PROXY", proxy.address);
+        environment.emplace("NO_PROXY", proxy.exceptions);
+    }
     platform::checkCancellation();
     const WorkFolder folder;
     // What the user once allowed Gemini CLI for good, commands and tools of his own, too, somebody in the

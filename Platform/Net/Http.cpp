@@ -1,5 +1,6 @@
 #include "Platform/Net/Http.h"
 
+#include "Platform/Net/DesktopProxy.h"
 #include "Platform/Net/Url.h"
 #include "Platform/System/Environment.h"
 #include "Platform/Tasks/Cancellation.h"
@@ -126,23 +127,20 @@ bool isOnThisMachine(std::string_view host) {
             (host.size() == local.size() || host[host.size() - local.size() - 1] == '.'));
 }
 
-struct Proxy {
-    std::string address;    ///< empty: none
-    std::string exceptions; ///< as in no_proxy
-};
-
 /// What the environment says, as other programs understand it: small letters first, and HTTP_PROXY not at
-/// all, because a web server may set that for what it starts.
-Proxy environmentProxy(const Url& url) {
-    const auto first = [](std::initializer_list<const char*> names) {
+/// all, because a web server may set that for what it starts. GNOME's settings get there in its terminal, not
+/// where a program is started from the menu.
+Proxy usualProxy(const Url& url) {
+    const auto first = [](std::initializer_list<const char*> names) -> std::optional<std::string> {
         for (const char* name : names)
-            if (auto value = environment::get(name)) return *std::move(value);
-        return std::string();
+            if (auto value = environment::get(name)) return value;
+        return std::nullopt;
     };
     if (isOnThisMachine(url.host)) return {};
-    return {sameName(url.scheme, "https") ? first({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
-                                          : first({"http_proxy", "all_proxy", "ALL_PROXY"}),
-            first({"no_proxy", "NO_PROXY"})};
+    const auto address = sameName(url.scheme, "https")
+                             ? first({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
+                             : first({"http_proxy", "all_proxy", "ALL_PROXY"});
+    return address ? Proxy{*address, first({"no_proxy", "NO_PROXY"}).value_or("")} : desktopProxy();
 }
 
 /// What changes from one redirect to the next.
@@ -200,7 +198,7 @@ public:
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");
         // Both are always set, or curl would read the environment itself, while others may change it.
-        const Proxy proxy = request.proxy ? Proxy{*request.proxy, ""} : environmentProxy(hop.url);
+        const Proxy proxy = request.proxy ? Proxy{*request.proxy, ""} : usualProxy(hop.url);
         usesProxy_ = !proxy.address.empty();
         set(CURLOPT_PROXY, proxy.address.c_str());
         set(CURLOPT_NOPROXY, proxy.exceptions.c_str());
@@ -464,9 +462,9 @@ std::optional<Date> httpDate(const std::string& text) {
     return seconds >= 0 ? std::optional(Date{double(seconds)}) : std::nullopt;
 }
 
-bool hasProxy(const std::string& url) {
+Proxy proxyFor(const std::string& url) {
     const auto parsed = Url::parse(url);
-    return parsed && !environmentProxy(*parsed).address.empty();
+    return parsed ? usualProxy(*parsed) : Proxy();
 }
 
 HttpResponse HttpClient::send(const HttpRequest& request) {

@@ -95,8 +95,8 @@ struct HttpRequest {
     } redirects = Redirects::follow;
     /// Asks for and undoes gzip. Leave it off where sizes or ranges count.
     bool acceptCompressed = false;
-    /// An http proxy "http://user:password@host:port"; empty: none. Else the one that the environment names,
-    /// which is never asked for servers on this machine.
+    /// An http proxy "http://user:password@host:port"; empty: none. Else `proxyFor` the address, which is
+    /// never asked for servers on this machine.
     std::optional<std::string> proxy;
     std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< `send` gives up with badAnswer beyond it
 };
@@ -135,7 +135,12 @@ private:
 std::optional<Date> httpDate(const std::string& text);
 /// Whether this machine has a network. 'Yes' when that can't be told.
 bool networkIsReachable();
-/// Whether the environment names a proxy that leads to that address.
-bool hasProxy(const std::string& url);
+
+struct Proxy {
+    std::string address;    ///< empty: none
+    std::string exceptions; ///< as in no_proxy
+};
+/// The one that the environment names for that address, or else the desktop.
+Proxy proxyFor(const std::string& url);
 
 } // namespace platform

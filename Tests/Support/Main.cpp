@@ -22,6 +22,7 @@ void leaveTheUser(const platform::Path& home) {
         if (!kept.contains(name) && !name.ends_with("SAN_OPTIONS")) environment::set(name, std::nullopt);
     for (const char* folder : {"HOME", "XDG_RUNTIME_DIR"}) environment::set(folder, home.string());
     environment::set("LANG", "C.UTF-8");
+    environment::set("GSETTINGS_BACKEND", "memory");
     environment::set("PATH", LAVENA_SOUND_SERVER ":/usr/sbin:/usr/bin:/sbin:/bin");
     for (const char* bus : {"DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"})
         environment::set(bus, "disabled:");

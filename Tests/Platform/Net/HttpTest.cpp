@@ -6,6 +6,7 @@
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/HttpServer.h"
 
+#include <gio/gio.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -83,6 +84,25 @@ TEST(Http, UsesTheProxyThatTheRequestOrTheEnvironmentNames) {
     request = {.url = "http://example.invalid/a", .proxy = ""};
     EXPECT_NE(failureOf(request), std::nullopt);
     EXPECT_EQ(proxy.requests().size(), 2u);
+}
+
+TEST(Http, UsesTheDesktopsProxyWhereTheEnvironmentNamesNone) {
+    HttpServer proxy;
+    proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
+    GSettings* desktop = g_settings_new("org.gnome.system.proxy");
+    GSettings* server = g_settings_get_child(desktop, "http");
+    g_settings_set_string(server, "host", "127.0.0.1");
+    g_settings_set_int(server, "port", proxy.port());
+    EXPECT_NE(failureOf({.url = "http://example.invalid/"}), std::nullopt); // entered, but switched off
+    g_settings_set_string(desktop, "mode", "manual");
+    EXPECT_EQ(HttpClient().send({.url = "http://example.invalid/"}).body, "by proxy");
+
+    const char* exceptions[] = {"*.invalid", nullptr};
+    g_settings_set_strv(desktop, "ignore-hosts", exceptions);
+    EXPECT_NE(failureOf({.url = "http://example.invalid/"}), std::nullopt);
+    g_settings_reset(desktop, "mode");
+    g_object_unref(server);
+    g_object_unref(desktop);
 }
 
 TEST(Http, AFailureAtTheProxyIsToldWithoutItsPassword) {

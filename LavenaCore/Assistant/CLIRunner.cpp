@@ -90,6 +90,8 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
         environment.emplace("HTTPS_PROXY", proxy.address);
         environment.emplace("NO_PROXY", proxy.exceptions);
     }
+    // Those in Node trust the authorities that they bring along, not a company's own that the system knows.
+    environment.emplace("NODE_EXTRA_CA_CERTS", "/etc/ssl/certs/ca-certificates.crt");
     platform::checkCancellation();
     const WorkFolder folder;
     // What the user once allowed Gemini CLI for good, commands and tools of his own, too, somebody in the

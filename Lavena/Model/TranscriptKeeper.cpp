@@ -78,9 +78,9 @@ bool TranscriptKeeper::recognise(std::string_view file, const Meeting& meeting, 
 /// Reads the file, and notes whose and where it is: so it is found under another title and after a journey.
 std::string TranscriptKeeper::examine(const Path& file, const Meeting& meeting) {
     TranscriptRecord record = records_.find(meeting);
-    record.file = file;
     std::string text = files::readIfPossible(file);
-    recognise(text, meeting, record);
+    const bool isAwaited = record.isUnfinished && record.versions.empty(); // then this is somebody else's
+    if (recognise(text, meeting, record) || !isAwaited) record.file = file;
     records_.set(record);
     return text;
 }
@@ -129,7 +129,11 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
         claim(digest(text), record);
         records_.set(record); // before the file: whoever is killed in between knows either version
         const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
-        if (!written) return {file, hadNewNames}; // somebody has saved it meanwhile: the next time
+        if (!written) {                          // somebody has saved it meanwhile: the next time
+            if (!found) record.versions.clear(); // he has made it, too
+            records_.set(record);
+            return {file, hadNewNames};
+        }
         file = *written;
         record.isBegun = meeting.isOngoing();
     }

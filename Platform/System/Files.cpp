@@ -288,16 +288,14 @@ void clearAbandonedFolders(const Path& folder) {
     });
 }
 
-void write(const Path& file, std::string_view content) {
-    write(file, content, [] { return true; });
-}
+void write(const Path& file, std::string_view content) { write(file, content, {}); }
 
 bool write(const Path& file, std::string_view content, const std::function<bool()>& isWanted) {
     struct stat old;
     bool exists = stat(file.c_str(), &old) == 0;
     if (exists && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode)) {
         // A device or a pipe, as in "/dev/stdout", is written to and never replaced.
-        if (!isWanted()) return false;
+        if (isWanted && !isWanted()) return false;
         File target(file, File::Mode::write);
         target.write(content);
         target.close();
@@ -310,8 +308,13 @@ bool write(const Path& file, std::string_view content, const std::function<bool(
     if (exists) giveRights(temporary.path(), old.st_mode & 07777);
     target.flushToDisk();
     target.close();
-    if (!isWanted()) return false;
-    if (rename(temporary.path().c_str(), place.c_str()) != 0) fail("write", file);
+    if (isWanted && !isWanted()) return false;
+    if (exists || !isWanted) {
+        if (rename(temporary.path().c_str(), place.c_str()) != 0) fail("write", file);
+    } else if (const int number = renameToFreeName(temporary.path(), place)) {
+        if (number == EEXIST) return false;
+        fail("write", file, number);
+    }
     temporary.keep();
     flushFolder(folderOf(place));
     return true;

@@ -41,7 +41,8 @@ std::string readIfPossible(const Path& file);
 /// Replaces the file in one step: whoever reads sees the old content or the new one, and a failure leaves the
 /// old file whole. Flushed to the disk. An existing file keeps its mode; a link is followed.
 void write(const Path& file, std::string_view content);
-/// The same, if `isWanted` says so in the last moment, when all that takes long is done. Tells what it said.
+/// The same, if `isWanted` says so in the last moment, when all that takes long is done. Where there was no
+/// file, it replaces none that others have made by then. Tells whether it was written.
 bool write(const Path& file, std::string_view content, const std::function<bool()>& isWanted);
 /// Removes the files that writes into the folder left there when they were killed more than an hour ago.
 /// Never throws.

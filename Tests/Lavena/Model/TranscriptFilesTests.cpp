@@ -283,6 +283,23 @@ TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElses) {
     EXPECT_THAT(text(), HasSubstr("Speaker 1: Utterance 1."));
 }
 
+TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElsesAfterTheNextStart) {
+    const auto id = storeMeeting();
+    expectFile(id);
+    const std::string theirs = "# Theirs\n\n## Speakers\n\n- Speaker 1 = Olga\n";
+    const auto other =
+        TranscriptFiles::file(*TranscriptStore(services.databasePath).meeting(id), folder / "transcripts");
+    platform::files::createFolder(other.parent_path());
+    platform::files::write(other, theirs);
+    start();
+    EXPECT_THAT(TranscriptStore(services.databasePath).speakerNames(id), IsEmpty());
+    model->renameMeeting(id, "Review");
+    settle();
+    EXPECT_EQ(platform::files::readIfPresent(other), theirs);
+    platform::files::remove(other);
+    EXPECT_THAT(text(), HasSubstr("Let us begin."));
+}
+
 TEST_F(TranscriptFilesTests, AWriteInBetweenMakesNoOtherMoreFrequent) {
     start();
     record();

@@ -79,6 +79,16 @@ TEST(Files, WritingReplacesInOneStepAndKeepsModeAndLink) {
     EXPECT_THAT(namesIn(folder.path()), ElementsAre("a.txt", "dangling", "later", "link")); // no leftovers
 }
 
+TEST(Files, ANewFileReplacesNoneThatWasMadeInTheLastMoment) {
+    const TemporaryFolder folder;
+    const Path file = folder / "file";
+    const auto makeAnother = [&] { return files::write(file, "another"), true; };
+    EXPECT_FALSE(files::write(file, "ours", makeAnother));
+    EXPECT_EQ(files::read(file), "another");
+    EXPECT_TRUE(files::write(file, "ours", makeAnother)) << "there was one";
+    EXPECT_THAT(files::list(folder.path()), testing::SizeIs(1));
+}
+
 TEST(Files, ClearsFoldersThatKilledProgramsLeft) {
     TemporaryFolder folder;
     const std::string old = ".lavena-abcdefghij01", growing = ".lavena-abcdefghij02";

@@ -25,10 +25,6 @@ constexpr double patience = 10;
 constexpr double silentEnd = 0.5;
 static_assert(silentEnd < SpeechSegmenter::Config().silenceToClose);
 
-std::int64_t endOf(const Utterance& utterance) {
-    return utterance.startSample + std::int64_t(utterance.samples.size());
-}
-
 } // namespace
 
 TranscriptionPipeline::TranscriptionPipeline(std::shared_ptr<TranscriptStore> store, std::int64_t meetingId,
@@ -76,7 +72,8 @@ void TranscriptionPipeline::start(std::vector<std::shared_ptr<AudioSource>> sour
     sources_ = std::move(sources);
     {
         std::lock_guard lock(mutex_);
-        for (const auto& source : sources_) sides_[source->speaker()] = {SpeechSegmenter(), meetingSeconds()};
+        for (const auto& source : sources_)
+            sides_.insert({source->speaker(), {SideSegmenter(source->speaker()), meetingSeconds()}});
     }
     for (const auto& source : sources_) {
         const Speaker speaker = source->speaker();
@@ -128,15 +125,8 @@ void TranscriptionPipeline::stop() {
     }
     std::unique_lock lock(mutex_);
     std::vector<Item> last;
-    for (auto& [speaker, side] : std::exchange(sides_, {})) {
-        if (auto utterance = side.segmenter.flush()) {
-            side.spoken.emplace_back(utterance->startSample, endOf(*utterance));
-            last.push_back({speaker, std::move(*utterance)});
-        }
-        if (speaker != Speaker::me) continue;
-        if (const auto missed = microphoneLevel_.flush())
-            for (Utterance& part : side.unheardParts(*missed)) last.push_back({speaker, std::move(part)});
-    }
+    for (auto& [speaker, side] : std::exchange(sides_, {}))
+        for (Utterance& utterance : side.segmenter.flush()) last.push_back({speaker, std::move(utterance)});
     enqueue(std::move(last), std::move(lock));
     queue_.finish();
 }
@@ -159,66 +149,25 @@ double TranscriptionPipeline::silentSeconds(Speaker speaker) {
     std::lock_guard lock(mutex_);
     const auto found = sides_.find(speaker);
     if (found == sides_.end()) return 0;
-    const auto& [segmenter, heardAt, spoken] = found->second;
-    const auto silent = segmenter.returnedUntil() - (spoken.empty() ? 0 : spoken.back().second);
+    const auto& [segmenter, heardAt] = found->second;
+    const std::int64_t silent = segmenter.returnedUntil() - segmenter.spokenUntil();
     return double(silent) / sampleRate + meetingSeconds() - heardAt;
-}
-
-/// What its segmenter neither returned nor holds of an utterance, where there is speech in it.
-std::vector<Utterance> TranscriptionPipeline::Side::unheardParts(const Utterance& missed) const {
-    std::vector<Utterance> parts;
-    const std::int64_t end = endOf(missed);
-    std::int64_t begin = missed.startSample;
-    const auto addUntil = [&](std::int64_t until) {
-        if (until <= begin) return;
-        const auto first = missed.samples.begin() + (begin - missed.startSample);
-        Utterance part{begin, {first, first + (until - begin)}};
-        if (MicrophoneLevel::hasVoice(part.samples)) parts.push_back(std::move(part));
-    };
-    for (const auto& [from, until] : spoken) {
-        if (until <= begin) continue;
-        addUntil(std::min(from, end));
-        begin = until;
-    }
-    addUntil(std::min(segmenter.returnedUntil(), end));
-    return parts;
 }
 
 void TranscriptionPipeline::ingest(const TimedSamples& sound, Speaker speaker) {
     std::unique_lock lock(mutex_);
     const auto found = sides_.find(speaker);
     if (found == sides_.end()) return;
-    Side& side = found->second;
-    auto& [segmenter, heardAt, spoken] = side;
+    auto& [segmenter, heardAt] = found->second;
     heardAt = meetingSeconds();
     const double duration = double(sound.samples.size()) / sampleRate;
     const double begin = sound.time ? *sound.time - startTime_ : heardAt - duration;
     const std::int64_t gap = std::int64_t(begin * sampleRate) - segmenter.position();
-    std::vector<Utterance> completed;
-    if (gap > toleratedGap) completed = segmenter.advanceSilence(gap);
-    if (speaker == Speaker::others && speakerAudio_)
-        speakerAudio_->append(sound.samples, segmenter.position());
-    std::ranges::move(segmenter.feed(sound.samples), std::back_inserter(completed));
-    for (const Utterance& utterance : completed) spoken.emplace_back(utterance.startSample, endOf(utterance));
-    if (speaker == Speaker::me) {
-        if (sound.isFromNextDevice) {
-            if (const auto missed = microphoneLevel_.flush())
-                std::ranges::move(side.unheardParts(*missed), std::back_inserter(completed));
-            microphoneLevel_ = {};
-        }
-        const std::int64_t at = segmenter.position() - std::int64_t(sound.samples.size());
-        if (const auto missed = microphoneLevel_.hear(sound.samples, at, othersSpeak())) {
-            // To this one his voice was noise. But it may hold words from the microphone before.
-            if (segmenter.returnedUntil() >= missed->startSample) segmenter = microphoneLevel_.listener();
-            std::ranges::move(side.unheardParts(*missed), std::back_inserter(completed));
-        }
-        // A sentence that goes on is heard to its end, also through the next microphone.
-        const bool goesOn = segmenter.returnedUntil() < segmenter.position() && completed.empty();
-        const float threshold = microphoneLevel_.minThreshold();
-        if (!goesOn || threshold < segmenter.config().minThreshold) segmenter.setMinThreshold(threshold);
-    }
+    const std::int64_t at = segmenter.position() + (gap > toleratedGap ? gap : 0);
+    if (speaker == Speaker::others && speakerAudio_) speakerAudio_->append(sound.samples, at);
     std::vector<Item> items;
-    for (Utterance& utterance : completed) items.push_back({speaker, std::move(utterance)});
+    for (Utterance& utterance : segmenter.feed(sound.samples, at, othersSpeak(), sound.isFromNextDevice))
+        items.push_back({speaker, std::move(utterance)});
     enqueue(std::move(items), std::move(lock));
 }
 

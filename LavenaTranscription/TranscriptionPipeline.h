@@ -2,7 +2,7 @@
 
 #include "LavenaCore/Calls/EchoSuppressor.h"
 #include "LavenaCore/Calls/HallucinationFilter.h"
-#include "LavenaCore/Calls/MicrophoneLevel.h"
+#include "LavenaCore/Calls/SideSegmenter.h"
 #include "LavenaCore/Calls/SpeechSegmenter.h"
 #include "LavenaCore/Records/Segment.h"
 #include "LavenaCore/Records/Speaker.h"
@@ -72,11 +72,8 @@ private:
     };
 
     struct Side {
-        SpeechSegmenter segmenter;
-        double heardAt = 0;                                        ///< when its last sound came
-        std::vector<std::pair<std::int64_t, std::int64_t>> spoken; ///< where its utterances begin and end
-
-        std::vector<Utterance> unheardParts(const Utterance& missed) const;
+        SideSegmenter segmenter;
+        double heardAt = 0; ///< when its last sound came
     };
 
     double meetingSeconds() const; ///< now
@@ -103,7 +100,6 @@ private:
 
     std::mutex mutex_; ///< for what follows, and the order in which `speakerAudio_` grows
     std::map<Speaker, Side> sides_;
-    MicrophoneLevel microphoneLevel_;
     EchoSuppressor suppressor_;
     std::multiset<std::int64_t> backlog_; ///< first samples of the utterances not yet done with
 

@@ -1,0 +1,66 @@
+#include "LavenaCore/Calls/SideSegmenter.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace lavena {
+
+namespace {
+
+std::int64_t endOf(const Utterance& utterance) {
+    return utterance.startSample + std::int64_t(utterance.samples.size());
+}
+
+} // namespace
+
+std::vector<Utterance> SideSegmenter::feed(std::span<const float> samples, std::int64_t at, bool othersSpeak,
+                                           bool isFromNextDevice) {
+    std::vector<Utterance> completed = segmenter_.advanceSilence(at - position());
+    std::ranges::move(segmenter_.feed(samples), std::back_inserter(completed));
+    for (const Utterance& utterance : completed)
+        spoken_.emplace_back(utterance.startSample, endOf(utterance));
+    if (speaker_ == Speaker::others) return completed;
+
+    if (isFromNextDevice) addMissed(std::exchange(microphone_, {}).flush(), completed);
+    if (const auto sentence = microphone_.hear(samples, at, othersSpeak)) {
+        // To this one his voice was noise. But it may hold words from the microphone before.
+        if (returnedUntil() >= sentence->startSample) segmenter_ = microphone_.listener();
+        addMissed(sentence, completed);
+    }
+    // A sentence that goes on is heard to its end, also through the next microphone.
+    const bool goesOn = returnedUntil() < position() && completed.empty();
+    const float threshold = microphone_.minThreshold();
+    segmenter_.setMinThreshold(goesOn ? std::min(threshold, segmenter_.config().minThreshold) : threshold);
+    return completed;
+}
+
+std::vector<Utterance> SideSegmenter::flush() {
+    std::vector<Utterance> last;
+    if (auto utterance = segmenter_.flush()) {
+        spoken_.emplace_back(utterance->startSample, endOf(*utterance));
+        last.push_back(std::move(*utterance));
+    }
+    addMissed(microphone_.flush(), last);
+    return last;
+}
+
+/// Adds what the segmenter neither returned nor holds of a sentence, where there is speech in it.
+void SideSegmenter::addMissed(const std::optional<Utterance>& sentence,
+                              std::vector<Utterance>& utterances) const {
+    if (!sentence) return;
+    const std::int64_t end = std::min(endOf(*sentence), returnedUntil());
+    std::int64_t begin = sentence->startSample;
+    const auto addUntil = [&](std::int64_t until) {
+        if (until <= begin) return;
+        const auto first = sentence->samples.begin() + (begin - sentence->startSample);
+        Utterance part{begin, {first, first + (until - begin)}};
+        if (MicrophoneLevel::hasVoice(part.samples)) utterances.push_back(std::move(part));
+    };
+    for (const auto& [from, until] : spoken_) {
+        addUntil(std::min(from, end));
+        begin = std::max(begin, until);
+    }
+    addUntil(end);
+}
+
+} // namespace lavena

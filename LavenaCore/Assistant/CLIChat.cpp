@@ -3,10 +3,6 @@
 #include "LavenaCore/Assistant/CLIOutputParser.h"
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/CLIRunner.h"
-#include "LavenaCore/Assistant/CodexServers.h"
-#include "Platform/System/Environment.h"
-#include "Platform/System/Files.h"
-#include "Platform/System/Folders.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <fmt/format.h>
@@ -37,12 +33,6 @@ std::string inWords(const std::string& message) {
     return message.substr(0, start) + inWords(said.text) + message.substr(start + document.size());
 }
 
-std::string codexSettings() {
-    const platform::Path folder =
-        platform::environment::get("CODEX_HOME").value_or((platform::folders::home() / ".codex").native());
-    return platform::files::readIfPresent(folder / "config.toml").value_or("");
-}
-
 } // namespace
 
 std::string CLIPrompt::render(std::optional<std::string_view> system, const JSONValue::Array& messages) {
@@ -66,27 +56,17 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
                             const JSONValue::Array& messages,
                             const std::function<void(std::string_view)>& onDelta,
                             const std::optional<std::string>& path) {
+    const CLIProgram program = cliProgram(engine, model, system);
     auto prompt = CLIPrompt::render(systemInPrompt(engine) ? std::optional(system) : std::nullopt, messages);
-    // Gemini CLI takes what follows an "@" for a file, sends it along where it may, and with some names hangs
-    // for ever. This is how it wants one that is only a letter; its answer may repeat that.
-    if (engine == ChatEngine::gemini) prompt = platform::text::replacing(prompt, "@", "\\@");
-    auto options = arguments(engine, model, system);
-    if (engine == ChatEngine::codex) {
-        const std::string settings = codexSettings();
-        // Codex runs what the user's MCP servers offer without asking, where it only reads, and has no switch
-        // for all of them.
-        if (const auto servers = withoutServers(settings); !servers.empty())
-            options.insert(options.end() - 1, {"-c", "mcp_servers=" + servers});
-        // A program that tells its user of answers gets the whole conversation, where all users can read it.
-        if (settings.find("notify") != settings.npos) options.insert(options.end() - 1, {"-c", "notify=[]"});
-    }
+    prompt = platform::text::replacing(prompt, "@", program.at);
     CLIOutputParser parser(engine);
     std::optional<CLIRunError> failure;
     try {
-        CLIRunner::run(executable, options, prompt, path, [&](std::string_view line) {
+        const auto onLine = [&](std::string_view line) {
             const CLIEvent event = parser.consume(line);
             if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
-        });
+        };
+        CLIRunner::run(executable, program.arguments, prompt, path, onLine, program);
     } catch (const CLIRunError& error) {
         failure = error;
     }
@@ -99,8 +79,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
     }
     if (platform::text::trimmed(parser.text(), platform::text::Space::blanksAndBreaks).empty())
         throw CLIRunError::emptyAnswer();
-    return engine == ChatEngine::gemini ? platform::text::replacing(parser.text(), "\\@", "@")
-                                        : parser.text();
+    return platform::text::replacing(parser.text(), program.at, "@");
 }
 
 } // namespace lavena

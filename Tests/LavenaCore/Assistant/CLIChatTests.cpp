@@ -59,7 +59,7 @@ TEST_F(CLIChatTests, AnswersThroughEachProgram) {
         echo '{"type":"item.completed","item":{"type":"agent_message","text":"Nic."}}')"),
               "Nic.");
     EXPECT_EQ(ask(ChatEngine::gemini, R"(
-        grep -q core .gemini/settings.json || exit 1
+        [ "$GEMINI_CLI_TRUST_WORKSPACE" = true ] && grep -q core .gemini/settings.json || exit 1
         grep -qF 'z a\@b.pl?' || exit 2
         echo 'Loaded.'; printf '%s' '{"response": "Z a\\@b.pl nic."}')"),
               "Z a@b.pl nic.");
@@ -90,6 +90,34 @@ A = "1"
                                             printf "$a" >&2; exit 1)"),
         CLIRunError::failed(1, "mcp_servers={a={enabled=false},b={enabled=false},'d'={enabled=false},"
                                "f={enabled=false},\"h.i\"={enabled=false}} notify=[] -"));
+}
+
+TEST_F(CLIChatTests, GeminiKeepsNothingOfTheConversation) {
+    const test::ScopedEnvironment home("HOME", folder.path().native());
+    const test::ScopedEnvironment place("XDG_RUNTIME_DIR", folder.path().native());
+    const auto kept = folder / ".gemini/tmp";
+    const std::string gone = (folder / "lavena-chat-").native();
+    const struct {
+        const char* name;
+        std::string folder;
+        int hours; ///< ago
+    } conversations[] = {{"crashed", gone + "1", 48},
+                         {"on-another-computer", gone + "2", 1}, // that has the same home
+                         {"users", "/gone/work", 48},
+                         {"users-too", "/gone/lavena-chat-notes", 48}};
+    for (const auto& [name, project, hours] : conversations) {
+        const auto mark = kept / name / ".project_root";
+        platform::files::createFolder(mark.parent_path());
+        platform::files::write(mark, project);
+        std::filesystem::last_write_time(mark, std::filesystem::file_time_type::clock::now() -
+                                                   std::chrono::hours(hours));
+    }
+    ask(ChatEngine::claudeCode, piece("a")); // after the crash, its user has chosen another program
+    EXPECT_FALSE(platform::files::exists(kept / "crashed"));
+    ask(ChatEngine::gemini, "chats=~/.gemini/tmp/$(basename \"$PWD\" | tr A-Z a-z)/chats; mkdir -p $chats; "
+                            "cat >$chats/1; echo a");
+    EXPECT_THAT(platform::files::list(kept),
+                testing::ElementsAre(kept / "on-another-computer", kept / "users", kept / "users-too"));
 }
 
 TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {

@@ -44,38 +44,11 @@ TEST_F(CLIRunnerTests, DeliversEveryLine) {
 }
 
 TEST_F(CLIRunnerTests, TheProgramSeesAnEmptyFolderAndItsPath) {
-    const auto lines = run("ls -A; echo \"$PATH $NO_COLOR\"; pwd; touch left-behind");
-    ASSERT_EQ(lines.size(), 2u);
+    const auto lines = run("ls -A; echo \"$PATH $NO_COLOR\"; pwd; echo \"$TMPDIR\"; touch left-behind");
+    ASSERT_EQ(lines.size(), 3u);
     EXPECT_EQ(lines[0], "/usr/bin:/bin 1");
     EXPECT_THAT(lines[1], testing::MatchesRegex(folder.path().native() + "/lavena-chat-[0-9A-F-]+"));
-}
-
-TEST_F(CLIRunnerTests, NothingOfTheConversationStaysBehind) {
-    const platform::TemporaryFolder home;
-    const test::ScopedEnvironment variable("HOME", home.path().native());
-    const std::string gone = (folder.path() / "lavena-chat-").native();
-    const struct {
-        const char* name;
-        std::string folder;
-        int hours; ///< ago
-    } conversations[] = {{"crashed", gone + "1", 48},
-                         {"on-another-computer", gone + "2", 1}, // that has the same home
-                         {"users", "/gone/work", 48},
-                         {"users-too", "/gone/lavena-chat-notes", 48}};
-    for (const auto& [name, project, hours] : conversations) {
-        const auto mark = home / ".gemini/tmp" / name / ".project_root";
-        platform::files::createFolder(mark.parent_path());
-        platform::files::write(mark, project);
-        std::filesystem::last_write_time(mark, std::filesystem::file_time_type::clock::now() -
-                                                   std::chrono::hours(hours));
-    }
-    run("cat >\"$TMPDIR/report\"; chats=~/.gemini/tmp/$(basename \"$PWD\" | tr A-Z a-z)/chats; mkdir -p "
-        "$chats; "
-        "touch $chats/1",
-        "secret");
-    const auto kept = home / ".gemini/tmp";
-    EXPECT_THAT(platform::files::list(kept),
-                ElementsAre(kept / "on-another-computer", kept / "users", kept / "users-too"));
+    EXPECT_EQ(lines[2], lines[1]);
 }
 
 TEST_F(CLIRunnerTests, ReportsHowTheProgramFailed) {

@@ -75,12 +75,19 @@ bool TranscriptKeeper::recognise(std::string_view file, const Meeting& meeting, 
     return isStored;
 }
 
-/// Reads the file, and notes whose and where it is: so it is found under another title and after a journey.
+TranscriptKeeper::Owner TranscriptKeeper::ownerOf(std::string_view file, const Meeting& meeting,
+                                                  TranscriptRecord& record) {
+    if (recognise(file, meeting, record) && !SpeakerSection::hasNotes(file)) return Owner::lavena;
+    if (record.isBegun && record.file.empty()) return Owner::stranger; // the meeting's is still to be made
+    const bool isBegun = record.isBegun || TranscriptFormatter::isBegun(file);
+    return isBegun && !meeting.isOngoing() ? Owner::userOfBeginning : Owner::user;
+}
+
+/// Reads the file, and notes where the meeting's is: so it is found under another title and after a journey.
 std::string TranscriptKeeper::examine(const Path& file, const Meeting& meeting) {
     TranscriptRecord record = records_.find(meeting);
     std::string text = files::readIfPossible(file);
-    const bool isAwaited = record.isUnfinished && record.versions.empty(); // then this is somebody else's
-    if (recognise(text, meeting, record) || !isAwaited) record.file = file;
+    if (ownerOf(text, meeting, record) != Owner::stranger) record.file = file;
     records_.set(record);
     return text;
 }
@@ -94,46 +101,33 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
         return {};
     }
     Meeting& meeting = transcript->meeting;
-    const auto known = find(meeting, folder);
     TranscriptRecord record = records_.find(meeting);
-    // Whatever stands there then is somebody else's, as in a folder that several people have.
-    const bool isFirst =
-        record.versions.empty() && (meeting.isOngoing() || (record.isUnfinished && record.file.empty()));
-    if (known) record.file = *known;
     record.isUnfinished = true; // until all is done
     records_.set(record);
     meeting = inItsZone(meeting, record);
-    Path file = known.value_or(TranscriptFiles::file(meeting, folder));
 
+    Path file = find(meeting, folder).value_or(TranscriptFiles::file(meeting, folder));
     auto found = files::readIfPresent(file);
-    // A file in which somebody has changed more than the names is his.
-    bool mayWrite = !found || (recognise(*found, meeting, record) && !SpeakerSection::hasNotes(*found));
-    records_.set(record); // before the names, which stand in the transcript, too
-    const bool hadNewNames =
-        found && (mayWrite || !isFirst) && store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
+    const Owner owner = found ? ownerOf(*found, meeting, record) : Owner::lavena;
+    const bool hadNewNames = found && owner != Owner::stranger &&
+                             store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
 
-    const bool isOver = !meeting.isOngoing();
-    if (!mayWrite && (isFirst || (isOver && (record.isBegun || TranscriptFormatter::isBegun(*found))))) {
+    if (owner == Owner::userOfBeginning || owner == Owner::stranger) {
         // All of the call gets another file, named after the next second that is free.
         while (files::exists(file = TranscriptFiles::file(meeting, folder))) {
             ++record.offsetSeconds;
             meeting = inItsZone(meeting, record);
         }
-        record.file.clear(); // if this write fails, the next one doesn't take the other file for ours
+        record.file.clear(); // until it is made
         found.reset();
-        mayWrite = true;
     }
-    if (mayWrite) {
+    if (owner != Owner::user) {
         const std::string text = transcript->markdown();
         claim(digest(text), record);
         records_.set(record); // before the file: whoever is killed in between knows either version
         const auto written = found == text ? file : TranscriptFiles::write(text, file, found);
-        if (!written) {                          // somebody has saved it meanwhile: the next time
-            if (!found) record.versions.clear(); // he has made it, too
-            records_.set(record);
-            return {file, hadNewNames};
-        }
+        if (!written) return {file, hadNewNames}; // somebody has saved it meanwhile: the next time
         file = *written;
         record.isBegun = meeting.isOngoing();
     }

@@ -60,7 +60,16 @@ public:
                                               const platform::Path& folder);
 
 private:
+    /// Of the file that stands where the meeting's belongs.
+    enum class Owner {
+        lavena,          ///< nobody has changed more than the speakers' names
+        user,            ///< somebody has
+        userOfBeginning, ///< the same, and the file ends before the call did
+        stranger,        ///< it was there before the meeting's, as in a folder that several people have
+    };
+
     bool recognise(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
+    Owner ownerOf(std::string_view file, const Meeting& meeting, TranscriptRecord& record);
     std::string examine(const platform::Path& file, const Meeting& meeting);
     bool hasChanged(const platform::Path& file);
 

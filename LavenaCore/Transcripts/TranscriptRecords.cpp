@@ -105,6 +105,7 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
     TranscriptRecord record{meeting.id,
                             platform::numbers::truncated(meeting.startedAt.secondsSince1970).value_or(0),
                             platform::calendar::local(meeting.startedAt).offsetSeconds};
+    record.isBegun = meeting.isOngoing();
     const auto stored = std::ranges::find(records_, meeting.id, &TranscriptRecord::meetingId);
     if (stored != records_.end() && stored->startSeconds == record.startSeconds) return *stored;
     // Clocks that were put back show the same time again, and each meeting has a file of its own.

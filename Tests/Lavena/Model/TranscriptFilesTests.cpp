@@ -261,6 +261,11 @@ TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElses) {
     record();
     others->say();
     waitFor([&] { return state().segments.size() == 1; });
+    platform::files::write(folder / "transcripts", ""); // the folder's disk comes late
+    pass(10);
+    platform::files::remove(folder / "transcripts");
+    others->say();
+    waitFor([&] { return state().segments.size() == 2; });
     const auto other = TranscriptFiles::file(*state().meeting, folder / "transcripts");
     const std::string theirs = "# Theirs\n\n## Speakers\n\n- Speaker 1 = Olga\n";
     platform::files::createFolder(other.parent_path());
@@ -272,7 +277,7 @@ TEST_F(TranscriptFilesTests, AFileOfTheSameNameIsSomebodyElses) {
     pass(10);
     platform::files::remove(own);
     others->say();
-    waitFor([&] { return state().segments.size() == 2; });
+    waitFor([&] { return state().segments.size() == 3; });
     pass(10);
     EXPECT_TRUE(platform::files::exists(own));
     EXPECT_THAT(state().speakers.names, IsEmpty());

@@ -72,7 +72,7 @@ bool TranscriptRecords::expect(const Meeting& meeting) {
     TranscriptRecord record = recordOf(meeting);
     record.isUnfinished = record.isBegun = true;
     store(record);
-    return !isDiskFull_;
+    return failure_ != platform::FileError::Case::noSpace;
 }
 
 void TranscriptRecords::outdate(std::int64_t meetingId, const platform::Path& folder) {
@@ -92,7 +92,7 @@ void TranscriptRecords::remove(std::int64_t meetingId) {
 
 std::vector<std::int64_t> TranscriptRecords::unfinishedMeetings() {
     const std::lock_guard lock(mutex_);
-    if (!isWritten_) write();
+    if (failure_) write();
     std::vector<std::int64_t> ids;
     for (const TranscriptRecord& record : records_)
         if (record.isUnfinished) ids.push_back(record.meetingId);
@@ -117,7 +117,7 @@ TranscriptRecord TranscriptRecords::recordOf(const Meeting& meeting) const {
 }
 
 void TranscriptRecords::store(const TranscriptRecord& record) {
-    if (isWritten_ && std::ranges::find(records_, record) != records_.end()) return;
+    if (!failure_ && std::ranges::find(records_, record) != records_.end()) return;
     std::erase_if(records_, [&](const auto& stored) { return stored.meetingId == record.meetingId; });
     records_.push_back(record);
     if (records_.size() > mostRecords) records_.erase(records_.begin());
@@ -129,12 +129,10 @@ void TranscriptRecords::write() {
     for (const TranscriptRecord& record : records_)
         array.push_back(toJson(record, &record == &records_.back()));
     try {
-        isWritten_ = isDiskFull_ = false;
         platform::files::write(file_, Json(std::move(array)).write({.pretty = true}));
-        isWritten_ = true;
+        failure_.reset();
     } catch (const platform::FileError& failure) {
-        // The object knows them, and tries again the next time.
-        isDiskFull_ = failure.kind == platform::FileError::Case::noSpace;
+        failure_ = failure.kind; // the object knows them, and tries again the next time
     }
 }
 

@@ -1,10 +1,11 @@
 #pragma once
 
 #include "LavenaCore/Records/Meeting.h"
-#include "Platform/System/Path.h"
+#include "Platform/System/Files.h"
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -48,9 +49,8 @@ private:
 
     const platform::Path file_;
     mutable std::mutex mutex_;
-    std::vector<TranscriptRecord> records_; ///< the latest changed one at the end
-    bool isWritten_ = true;                 ///< the file has them all
-    bool isDiskFull_ = false;               ///< which is why it hasn't
+    std::vector<TranscriptRecord> records_;            ///< the latest changed one at the end
+    std::optional<platform::FileError::Case> failure_; ///< why the file hasn't them all
 };
 
 } // namespace lavena

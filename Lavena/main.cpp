@@ -146,9 +146,8 @@ int main(int count, char** arguments) {
             if (place)
                 place->setShowHandler([&](const auto& request) {
                     loop.post([&delegate, request] {
-                        if (delegate->isQuitting()) return; // that copy waits, then takes the place
-                        delegate->openPanel(request->activationToken);
-                        request->shown();
+                        // Else that copy asks again, or takes the place.
+                        if (delegate->reopen(request->activationToken)) request->shown();
                     });
                 });
             whenDisplayIsLost([&] { delegate->quitWithoutDisplay(loop); });

@@ -99,7 +99,7 @@ AppServices AppDelegate::withWindows(AppServices services) {
         ask(dialog, receive);
     };
     services.copyText = [](const std::string& text) { QApplication::clipboard()->setText(plain(text)); };
-    services.relaunch = [this] { isRelaunching_ |= quitting_.request(Quitting::By::user); };
+    services.relaunch = [this] { quit(Quitting::By::restart); };
     return services;
 }
 
@@ -123,6 +123,12 @@ void AppDelegate::openPanel(const std::string& activationToken) {
         window_->onQuit = [this] { quit(Quitting::By::user); };
     }
     bringForward(*window_, plain(activationToken));
+}
+
+bool AppDelegate::reopen(const std::string& activationToken) {
+    if (!quitting_.stay()) return false;
+    openPanel(activationToken);
+    return true;
 }
 
 QWidget* AppDelegate::visibleWindow() const {

@@ -33,12 +33,15 @@ public:
     void launch(bool isAtLogin);
     /// Brings the window to the front. The token is what the desktop gave for that; may be empty.
     void openPanel(const std::string& activationToken = {});
+    /// The same for who starts the program again. False while it is about to end: then his start may take its
+    /// place.
+    bool reopen(const std::string& activationToken);
     void quit(Quitting::By by) { quitting_.request(by); }
     bool isQuitting() const { return quitting_.isUnderWay(); }
     /// Quits without Qt's loop, as far as that goes: returns when nothing would be lost any more.
     void quitWithoutDisplay(QtMainLoop& loop);
     /// Whether the program is to start again once it has ended.
-    bool isRelaunching() const { return isRelaunching_; }
+    bool isRelaunching() const { return quitting_.isRestart(); }
 
     AppModel& model() { return model_; }
     MainWindow* window() { return window_.get(); } ///< null until it is first shown
@@ -55,7 +58,6 @@ private:
     void endSession(QSessionManager& session);
 
     const std::shared_ptr<Mailbox> mailbox_;
-    bool isRelaunching_ = false;
     AppModel model_;
     Quitting quitting_;
     LogoutWarning logoutWarning_{model_};

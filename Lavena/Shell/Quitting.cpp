@@ -3,6 +3,7 @@
 #include "Lavena/Model/AppModel.h"
 #include "Lavena/Model/Background.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace lavena {
@@ -10,6 +11,7 @@ namespace lavena {
 Quitting::Quitting(AppModel& model, platform::MainLoop& loop, std::function<bool()> confirm,
                    std::function<void()> end)
     : model_(model),
+      loop_(loop),
       mailbox_(std::make_shared<Mailbox>(loop)),
       confirm_(std::move(confirm)),
       end_(std::move(end)) {
@@ -21,54 +23,66 @@ Quitting::~Quitting() {
     model_.removeObserver(*this);
 }
 
-bool Quitting::request(By by) {
-    mayLose_ |= by == By::system;
-    if (isUnderWay_) {
-        goOn();
-        return false;
-    }
-    if (by == By::user && !model_.state().isAllSaved() && (!isConfirmed() || isUnderWay_)) return false;
-    isUnderWay_ = true;
-    model_.setEnding(true);
-    goOn();
+void Quitting::request(By by) {
+    lastRequest_ = by;
+    if (by == By::system) return begin(Stage::leaving);
+    if (stage_ != Stage::running) return;
+    if (model_.state().isAllSaved()) return begin(Stage::saving);
+
+    stage_ = Stage::asking;
+    const bool tellsOfLoss = !model_.state().unsavedReason.empty();
+    const bool isConfirmed = confirm_(); // the loop goes on meanwhile
+    if (stage_ != Stage::asking) return; // the system didn't wait for the answer
+    stage_ = Stage::running;
+    if (isConfirmed) begin(tellsOfLoss ? Stage::savingWhatFits : Stage::saving);
+}
+
+bool Quitting::stay() {
+    constexpr double patienceSeconds = 10; // so that who has just updated it gets the new version
+    if (!isUnderWay()) return true;
+    const bool isSlow = savedAt_ && loop_.steadySeconds() >= *savedAt_ + patienceSeconds;
+    if (stage_ >= Stage::leaving || (model_.state().isAllSaved() && !isSlow)) return false;
+    giveUp();
     return true;
 }
 
-/// One question at a time; the loop goes on meanwhile.
-bool Quitting::isConfirmed() {
-    if (std::exchange(isAsking_, true)) return false;
-    const bool tellsOfLoss = !model_.state().unsavedReason.empty();
-    const bool isConfirmed = confirm_();
-    isAsking_ = false;
-    mayLose_ |= isConfirmed && tellsOfLoss;
-    return isConfirmed;
+void Quitting::begin(Stage stage) {
+    stage_ = std::max(stage_, stage);
+    model_.setEnding(true);
+    goOn();
 }
 
 void Quitting::changed(Changes changes) {
-    if (isUnderWay_ && changes.has(Change::recording | Change::identifying)) goOn();
+    if (changes.has(Change::recording | Change::identifying)) goOn();
 }
 
 void Quitting::goOn() {
+    if (!isUnderWay()) return;
     const AppState& state = model_.state();
     if (state.recording.isRecording()) model_.stopMeeting(AppModel::StopReason::manual);
     if (!state.recording.isIdle()) return;
-    if (!state.unsavedReason.empty() && !mayLose_) return mailbox_->post([this] { askAgain(); });
-    const auto end = [this] {
-        if (!isUnderWay_) return;
-        if (const auto call = std::exchange(end_, nullptr)) call();
-    };
+    if (stage_ == Stage::saving && !state.unsavedReason.empty())
+        return mailbox_->post([this] {
+            if (stage_ != Stage::saving || model_.state().unsavedReason.empty()) return goOn();
+            giveUp(); // the disk has become full since the user was told that all would be saved
+            request(lastRequest_);
+        });
     if (state.identifyingSpeakers.empty() || !state.unsavedReason.empty())
-        end(); // the disk takes no speakers either
-    else if (!std::exchange(isLimited_, true))
-        mailbox_->after(speakersLimitSeconds, end);
+        return finish(); // the disk takes no speakers either
+    if (savedAt_) return;
+    savedAt_ = loop_.steadySeconds();
+    mailbox_->after(speakersLimitSeconds, [this, since = savedAt_] {
+        if (savedAt_ == since) finish();
+    });
 }
 
-/// The disk has become full since the user was told that all would be saved.
-void Quitting::askAgain() {
-    if (!isUnderWay_ || isAsking_ || mayLose_) return;
-    if (model_.state().unsavedReason.empty() || isConfirmed()) return goOn();
-    if (mayLose_ || isDone()) return; // the system didn't wait for the answer, or all is saved
-    isUnderWay_ = isLimited_ = false;
+void Quitting::finish() {
+    if (std::exchange(stage_, Stage::over) != Stage::over) end_();
+}
+
+void Quitting::giveUp() {
+    stage_ = Stage::running;
+    savedAt_.reset();
     model_.setEnding(false);
 }
 

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 namespace platform {
 class MainLoop;
@@ -27,29 +28,46 @@ public:
 
     enum class By {
         user,
-        system, ///< which has no time for questions
+        restart, ///< the user, too: the program is to start again
+        system,  ///< which has no time for questions
     };
-    /// Whether the end begins with this request. Those that come later change nothing.
-    bool request(By by);
-    bool isUnderWay() const { return isUnderWay_; }
-    bool isDone() const { return !end_; }
+    void request(By by);
+    /// For who starts the application again before it has ended. Whether it goes on for him: not where the
+    /// system ends it, nor where all is written down and the end a matter of seconds.
+    bool stay();
+
+    bool isUnderWay() const { return stage_ >= Stage::saving; }
+    bool isDone() const { return stage_ == Stage::over; }
+    bool isRestart() const { return lastRequest_ == By::restart; }
 
     /// How long the end waits for the speakers of a long meeting on a slow computer. Less than a new start
     /// waits for that end.
     static constexpr double speakersLimitSeconds = 45;
 
 private:
+    enum class Stage {
+        running,
+        asking,         ///< and running on
+        saving,         ///< all that was said
+        savingWhatFits, ///< on a full disk, as the user has agreed
+        leaving,        ///< the same for the system
+        over,
+    };
+
     void changed(Changes changes) override;
+    void begin(Stage stage);
     void goOn();
-    bool isConfirmed();
-    void askAgain();
+    void finish();
+    void giveUp();
 
     AppModel& model_;
+    platform::MainLoop& loop_;
     const std::shared_ptr<Mailbox> mailbox_;
     const std::function<bool()> confirm_;
-    std::function<void()> end_; ///< empty once called
-    bool isAsking_ = false, isUnderWay_ = false, isLimited_ = false;
-    bool mayLose_ = false; ///< what waits for room on the disk
+    const std::function<void()> end_;
+    Stage stage_ = Stage::running;
+    By lastRequest_ = By::user;
+    std::optional<double> savedAt_; ///< since when the end waits for nothing but speakers
 };
 
 } // namespace lavena

@@ -43,13 +43,10 @@ TEST_F(QuittingTests, ARecordingEndsWhenTheUserSaysSoAndNothingOfItIsLost) {
     EXPECT_EQ(questions, 1);
     EXPECT_TRUE(state().recording.isRecording());
 
-    duringQuestion = [&] {
-        EXPECT_FALSE(quitting->request(Quitting::By::user)) << "one question at a time";
-        return true;
-    };
-    EXPECT_TRUE(quitting->request(Quitting::By::user));
-    EXPECT_FALSE(quitting->request(Quitting::By::user));
-    EXPECT_EQ(questions, 2);
+    duringQuestion = [&] { return quitting->request(Quitting::By::user), true; };
+    quitting->request(Quitting::By::user);
+    quitting->request(Quitting::By::user);
+    EXPECT_EQ(questions, 2) << "one at a time, and one is enough";
     EXPECT_THAT(state().recording.finishing, testing::ElementsAre(id));
     model->startMeeting();
     EXPECT_THAT(state().recording.kind, RecordingState::Case::idle) << "the end would never come";
@@ -79,18 +76,19 @@ TEST_F(QuittingTests, WhatAFullDiskRefusesIsLostOnlyIfTheUserSaysSo) {
         if (isAllSaved) fill();
         return isAllSaved;
     };
-    EXPECT_TRUE(quitting->request(Quitting::By::user));
+    quitting->request(Quitting::By::user);
     settle();
     EXPECT_EQ(questions, 3) << "the second promised that all would be saved";
     EXPECT_TRUE(state().recording.isIdle());
     EXPECT_FALSE(quitting->isUnderWay());
 
-    EXPECT_FALSE(quitting->request(Quitting::By::user)) << "it still waits";
+    quitting->request(Quitting::By::user);
+    EXPECT_FALSE(quitting->isUnderWay()) << "it still waits";
     disk.execute("DROP TRIGGER full");
     pass(20);
     EXPECT_EQ(state().unsavedReason, "");
     EXPECT_EQ(ends, 0);
-    EXPECT_TRUE(quitting->request(Quitting::By::user));
+    quitting->request(Quitting::By::user);
     EXPECT_EQ(questions, 4);
     EXPECT_EQ(ends, 1);
 
@@ -114,8 +112,9 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     model->startMeeting();
     quitAsUser(false);
     duringQuestion = [&] { return quitting->request(Quitting::By::system), false; };
-    EXPECT_FALSE(quitting->request(Quitting::By::user)) << "the system came first";
-    EXPECT_TRUE(quitting->isUnderWay());
+    quitting->request(Quitting::By::user);
+    EXPECT_TRUE(quitting->isUnderWay()) << "the system came first";
+    EXPECT_FALSE(quitting->stay());
 
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
     mayStart.finish();
@@ -132,6 +131,36 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     pass(10);
     EXPECT_EQ(ends, 1);
     EXPECT_EQ(state().meetings.size(), 1u) << "a call was recorded that began meanwhile";
+}
+
+TEST_F(QuittingTests, WhoStartsItAgainHasChangedHisMind) {
+    platform::Stream<bool> mayRecognise, mayFind;
+    recogniser->before = [&] { mayRecognise.next(); };
+    findSpeakers = [&] { mayFind.next(); };
+    turns = {{0, 2, 1}};
+    start();
+    record();
+    others->say();
+    quitAsUser(true);
+    EXPECT_TRUE(quitting->stay());
+    EXPECT_FALSE(quitting->isUnderWay());
+    model->startMeeting();
+    waitFor([&] { return state().recording.isRecording(); });
+    others->say();
+
+    quitting->request(Quitting::By::restart);
+    mayRecognise.finish();
+    waitFor([&] { return state().recording.isIdle(); });
+    EXPECT_FALSE(quitting->stay()) << "all is written, and a new version may wait";
+    loop.advance(Quitting::speakersLimitSeconds / 2);
+    EXPECT_TRUE(quitting->stay());
+    loop.advance(Quitting::speakersLimitSeconds);
+    EXPECT_EQ(ends, 0);
+    mayFind.finish();
+    settle();
+    quitting->request(Quitting::By::user);
+    EXPECT_EQ(ends, 1);
+    EXPECT_FALSE(quitting->isRestart());
 }
 
 } // namespace

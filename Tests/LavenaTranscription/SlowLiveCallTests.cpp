@@ -284,10 +284,11 @@ TEST_F(SlowLiveCallTests, AnHourAtFullSpeedLosesNothingAndLeaksNothing) {
     recording.resize(recording.size() + 16'000);
     const int rounds = int(3600 * 16'000 / recording.size()) + 1;
 
+    const auto model = smallModel(models.path()); // takes its time, before the meeting begins
     MeetingDatabase database;
     const auto speakerAudio = std::make_shared<SpeakerAudioBuffer>(2 * 3600);
-    TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt,
-                                   smallModel(models.path()), HallucinationFilter({}), true, speakerAudio);
+    TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, model,
+                                   HallucinationFilter({}), true, speakerAudio);
     std::atomic<std::int64_t> backlog = 0;
     std::atomic<int> errors = 0;
     pipeline.onBacklogChange = [&](std::int64_t now) { backlog = now; };

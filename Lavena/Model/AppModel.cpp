@@ -68,9 +68,14 @@ void AppModel::Jobs::start() {
 
 /// A crash leaves meetings without their ends, on a slow computer those of a whole day.
 void AppModel::Jobs::recover() {
-    if (!services.isOnlyCopy) return;
-    for (const Meeting& meeting : state.meetings)
-        if (meeting.isOngoing()) endAtLastUtterance(meeting);
+    if (!services.isOnlyCopy || store->isReadOnly()) return;
+    std::vector<std::string> titles;
+    for (const Meeting& meeting : state.meetings) {
+        if (!meeting.isOngoing()) continue;
+        endAtLastUtterance(meeting);
+        titles.push_back(meeting.title);
+    }
+    if (!titles.empty()) notifier.post(L::cutOffTitle(), L::cutOffBody(titles));
 }
 
 /// Tries again where that can't be stored, as on a full disk: until then the meeting gets no file.
@@ -87,7 +92,6 @@ void AppModel::Jobs::endAtLastUtterance(const Meeting& meeting) {
             try {
                 result.get();
                 reload(meeting.id);
-                notifier.post(L::cutOffTitle(), L::cutOffBody(meeting.title));
                 if (state.settings.saveTranscriptFiles) updateTranscript(meeting.id);
             } catch (const StoreError&) {
                 background.mailbox->after(60, [this, meeting] { endAtLastUtterance(meeting); });

@@ -72,10 +72,10 @@ std::string autoStartedTitle(std::string_view application) {
 std::string autoEndedTitle(std::string_view application) {
     return filled({"Rozmowa zakończona: {}", "Call ended: {}"}, application);
 }
-std::string cutOffBody(std::string_view title) {
-    return filled({"Lavena została zamknięta, zanim zapisała wszystko, co powiedziano: {}",
-                   "Lavena was ended before all that was said was written down: {}"},
-                  title);
+std::string cutOffBody(const std::vector<std::string>& titles) {
+    return filled(
+        {"Lavena przestała działać podczas transkrypcji: {}", "Lavena stopped while it was transcribing: {}"},
+        fmt::join(titles, ", "));
 }
 std::string updateAvailableTitle(std::string_view version) {
     return filled({"Dostępna jest Lavena {}", "Lavena {} is available"}, version);

@@ -39,7 +39,7 @@ std::string callTitle(std::string_view application, platform::Date startedAt);
 std::string meetingTitle(platform::Date startedAt);
 std::string autoStartedTitle(std::string_view application);
 std::string autoEndedTitle(std::string_view application);
-std::string cutOffBody(std::string_view title); ///< behind `cutOffTitle`
+std::string cutOffBody(const std::vector<std::string>& titles); ///< behind `cutOffTitle`
 std::string updateAvailableTitle(std::string_view version);
 std::string updateAvailable(std::string_view version);
 std::string updateNeedsMacOS(std::string_view version, std::string_view system);
@@ -187,7 +187,7 @@ inline constexpr Text autoEndedBody{
     "Transkrypcja jest zapisana w panelu Laveni.",
     "The transcript is saved in the Lavena panel.",
 };
-inline constexpr Text cutOffTitle{"Transkrypcja jest niepełna", "A transcript is incomplete"};
+inline constexpr Text cutOffTitle{"Część wypowiedzi mogła przepaść", "Some utterances may be lost"};
 inline constexpr Text consentNotificationBody{
     "Transkrypcja się rozpoczęła. Poinformuj uczestników, że spotkanie jest transkrybowane.",
     "Transcription has started. Tell the participants that the meeting is being transcribed.",

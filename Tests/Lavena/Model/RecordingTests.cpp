@@ -306,7 +306,7 @@ TEST_F(RecordingTests, TheLatestCrashIsMended) {
     pass(60);
     EXPECT_THAT(lengthsInSeconds(), ElementsAre(0, 755, 0, 0, 0, 0));
     EXPECT_EQ(platform::files::list(folder / "transcripts").size(), 1u);
-    EXPECT_EQ(notifications->posted().size(), 6u) << "what was said last is missing, and nobody would know";
+    EXPECT_EQ(notifications->posted().size(), 1u) << "what was said last is missing, and nobody would know";
 }
 
 TEST_F(RecordingTests, WhatAFullDiskRefusesAtTheEndIsStoredLater) {

@@ -21,6 +21,13 @@ public:
     /// As the loop does it, but for what is due after `close()`.
     void post(std::function<void()> function);
     void after(double seconds, std::function<void()> function);
+    /// What any thread may call, to have the loop call `handler` with copies of the same arguments.
+    template<class Handler>
+    auto receiver(Handler handler) {
+        return [self = shared_from_this(), handler = std::move(handler)](const auto&... news) {
+            self->post([handler, news...] { handler(news...); });
+        };
+    }
     /// On the loop's thread. The loop is not touched afterwards.
     void close();
 

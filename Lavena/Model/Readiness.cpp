@@ -169,19 +169,17 @@ void AppModel::prepareModel() {
     if (state().modelStatus.kind == ModelStatus::Case::failed)
         jobs.setModelStatus(number, {ModelStatus::Case::missing});
 
-    const auto onPhase = [&jobs, number, mailbox = jobs.background.mailbox](Phase phase) {
-        mailbox->post([&jobs, number, phase] {
-            const double fraction = std::clamp(phase.fraction, 0.0, 1.0);
-            switch (phase.kind) {
-            case Phase::Kind::downloading:
-                return jobs.setModelStatus(number, {ModelStatus::Case::downloading, fraction});
-            case Phase::Kind::loading:
-                return jobs.setModelStatus(number, {ModelStatus::Case::loading});
-            case Phase::Kind::ready:
-                return jobs.setModelStatus(number, {ModelStatus::Case::ready});
-            }
-        });
-    };
+    const auto onPhase = jobs.background.mailbox->receiver([&jobs, number](const Phase& phase) {
+        const double fraction = std::clamp(phase.fraction, 0.0, 1.0);
+        switch (phase.kind) {
+        case Phase::Kind::downloading:
+            return jobs.setModelStatus(number, {ModelStatus::Case::downloading, fraction});
+        case Phase::Kind::loading:
+            return jobs.setModelStatus(number, {ModelStatus::Case::loading});
+        case Phase::Kind::ready:
+            return jobs.setModelStatus(number, {ModelStatus::Case::ready});
+        }
+    });
     jobs.background.run(
         [transcriber = jobs.transcriber, onPhase] { transcriber->prepare(onPhase); },
         [&jobs, number](const std::shared_future<void>& result) {

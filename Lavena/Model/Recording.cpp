@@ -66,23 +66,18 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
     state.backlog[meeting.id] = state.echoSuppressed = 0;
     state.segmentCounts[meeting.id] = 0; // from now on its utterances count when they are reported
 
-    // The pipeline calls on its own threads.
-    const auto onLoop = [mailbox = background.mailbox](const auto& handler) {
-        return [mailbox, handler](const auto&... news) {
-            mailbox->post([handler, news...] { handler(news...); });
-        };
-    };
-    pipeline->onSegment = onLoop([this](const Segment& segment) { stored(segment); });
-    pipeline->onBacklogChange = onLoop([this, id = meeting.id](std::int64_t count) {
+    Mailbox& loop = *background.mailbox;
+    pipeline->onSegment = loop.receiver([this](const Segment& segment) { stored(segment); });
+    pipeline->onBacklogChange = loop.receiver([this, id = meeting.id](std::int64_t count) {
         state.backlog[id] = count;
         changed(Change::recording);
     });
-    pipeline->onEchoSuppressed = onLoop([this, id = meeting.id](std::int64_t count) {
+    pipeline->onEchoSuppressed = loop.receiver([this, id = meeting.id](std::int64_t count) {
         if (!isLive(id)) return;
         state.echoSuppressed = count;
         changed(Change::recording);
     });
-    pipeline->onError = onLoop([this, id = meeting.id](const std::exception_ptr& failure) {
+    pipeline->onError = loop.receiver([this, id = meeting.id](const std::exception_ptr& failure) {
         try {
             std::rethrow_exception(failure);
         } catch (const StoreError& full) {
@@ -92,7 +87,7 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
         }
     });
     pipeline->onSourceError =
-        onLoop([this, id = meeting.id](Speaker speaker, const std::exception_ptr& failure) {
+        loop.receiver([this, id = meeting.id](Speaker speaker, const std::exception_ptr& failure) {
             if (speaker == Speaker::others) return model.showError(L::systemAudioStopped());
             model.showError(L::describe(failure));
             if (!isLive(id)) return;

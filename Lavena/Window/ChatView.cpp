@@ -162,7 +162,13 @@ void ChatView::changed(Changes changes) {
     const bool hasMeeting = state().meeting.has_value();
     const ChatState* chat = model_.currentChat();
     const bool isAnswering = chat && chat->isAsking;
-    items_->showChat(hasMeeting ? std::optional(state().meeting->id) : std::nullopt, chat);
+    const auto id = hasMeeting ? std::optional(state().meeting->id) : std::nullopt;
+    items_->showChat(id, chat);
+    if (id != meeting_) { // a call that begins is shown at once, whatever the user is doing
+        drafts_[meeting_] = question_->text();
+        question_->setText(drafts_[meeting_ = id]);
+        question_->moveCursor(QTextCursor::End);
+    }
     noMeeting_->setVisible(!hasMeeting);
     quickActions_->setEnabled(hasMeeting && !isAnswering);
     question_->setEnabled(hasMeeting);

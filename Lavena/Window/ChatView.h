@@ -2,6 +2,10 @@
 
 #include "Lavena/Controls/View.h"
 
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
 #include <string_view>
 
 class QPushButton;
@@ -32,6 +36,8 @@ private:
     TextField* question_;
     QPushButton *send_, *stop_;
     Label *privacy_, *usage_;
+    std::optional<std::int64_t> meeting_;                       ///< the one that `question_` is about
+    std::map<std::optional<std::int64_t>, std::string> drafts_; ///< of questions about the others
 };
 
 } // namespace lavena

@@ -112,6 +112,22 @@ TEST_F(ChatViewTests, AQuestionGoesOutAndItsAnswerComes) {
     EXPECT_TRUE(button(L::copied()));
 }
 
+/// A call that begins is shown at once.
+TEST_F(ChatViewTests, WhatIsHalfTypedWaitsWithItsMeeting) {
+    open();
+    model->setSelection(SidebarItem{meeting});
+    pump();
+    type("When do we");
+    record();
+    pump();
+    EXPECT_EQ(field().text(), "");
+    EXPECT_FALSE(canSend());
+    model->setSelection(SidebarItem{meeting});
+    pump();
+    EXPECT_EQ(field().text(), "When do we");
+    EXPECT_TRUE(canSend());
+}
+
 TEST_F(ChatViewTests, WithoutAMeetingThereIsNothingToAsk) {
     open();
     model->setSelection(SidebarItem{meeting});

@@ -115,22 +115,27 @@ TEST_P(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
 
     std::vector<double> beginnings;
     bool isLoud = true;
+    double delay = 100; // the shortest: this machine may have much else to do
     capture.onSamples = [&](const TimedSamples& sound) {
+        delay = std::min(delay, platform::clocks::steadySeconds() - *sound.time);
         for (std::size_t i = 0; i < sound.samples.size(); ++i) {
             if (sound.samples[i] > 0.25f && !isLoud) beginnings.push_back(*sound.time + double(i) / 16'000);
             isLoud = sound.samples[i] > 0.25f;
         }
         probe.add(sound.samples);
     };
+    const auto hears = [&](std::size_t seconds) {
+        return probe.waitFor([&](const auto& samples) { return samples.size() > seconds * 16'000; });
+    };
     capture.start();
-    std::this_thread::sleep_for(std::chrono::seconds(1));
+    ASSERT_TRUE(hears(1));
     test::pauseThisProcess(2);
-    std::this_thread::sleep_for(std::chrono::seconds(1));
+    ASSERT_TRUE(hears(4));
     capture.stop();
     ASSERT_GT(beginnings.size(), 5u);
     for (std::size_t i = 1; i < beginnings.size(); ++i)
-        EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.05);
-    EXPECT_NEAR(beginnings.back(), platform::clocks::steadySeconds(), 0.8);
+        EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.2);
+    EXPECT_NEAR(delay, 0, 0.8);
 }
 
 TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicrophone) {

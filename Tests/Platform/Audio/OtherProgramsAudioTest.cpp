@@ -119,7 +119,8 @@ TEST_P(OtherProgramsAudioTest, whatAHiccupHoldsUpComesLateButInItsPlace) {
     for (std::size_t i = 1; i < samples.size(); ++i)
         if (samples[i] > 0.25f && samples[i - 1] <= 0.25f)
             beginnings.push_back(static_cast<double>(i) / 16000);
-    EXPECT_GT(beginnings.size() + 3, samples.size() / 8000);
+    ASSERT_FALSE(beginnings.empty());
+    EXPECT_GT(beginnings.back() + 1.5, static_cast<double>(samples.size()) / 16000) << "and until the end";
     for (std::size_t i = 1; i < beginnings.size(); ++i)
         EXPECT_NEAR(beginnings[i] - beginnings[i - 1], 0.5, 0.03) << "at " << beginnings[i];
 }

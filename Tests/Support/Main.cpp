@@ -20,6 +20,9 @@ void leaveTheUser(const platform::Path& home) {
     const std::set<std::string> kept{"TMPDIR", "FONTCONFIG_FILE", "TZ"}; // some suites have set a time zone
     for (const auto& [name, value] : environment::all())
         if (!kept.contains(name) && !name.ends_with("SAN_OPTIONS")) environment::set(name, std::nullopt);
+    // The addresses of the private servers, whose sockets lie there, end at a space.
+    if (environment::get("TMPDIR").value_or("").find(' ') != std::string::npos)
+        environment::set("TMPDIR", std::nullopt);
     for (const char* folder : {"HOME", "XDG_RUNTIME_DIR"}) environment::set(folder, home.string());
     environment::set("LANG", "C.UTF-8");
     environment::set("GSETTINGS_BACKEND", "memory");

@@ -7,33 +7,51 @@
 
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusReply>
 #include <QGuiApplication>
 
 #include <utility>
 
 namespace lavena {
 
+namespace {
+
+QDBusMessage toSession(const char* method, const QVariantList& arguments) {
+    constexpr const char* manager = "org.gnome.SessionManager";
+    auto message = QDBusMessage::createMethodCall(manager, "/org/gnome/SessionManager", manager, method);
+    message.setArguments(arguments);
+    return message;
+}
+
+void takeBack(const QDBusPendingCall& warning) {
+    auto* answer = new QDBusPendingCallWatcher(warning);
+    QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer] {
+        answer->deleteLater();
+        if (const QDBusReply<unsigned> number = *answer; number.isValid())
+            QDBusConnection::sessionBus().send(toSession("Uninhibit", {number.value()}));
+    });
+}
+
+} // namespace
+
 LogoutWarning::LogoutWarning(AppModel& model) : model_(model) { model.addObserver(*this); }
 
-LogoutWarning::~LogoutWarning() {
-    model_.removeObserver(*this);
-    give(false);
-}
+// The desktop forgets the warnings of a program that has ended.
+LogoutWarning::~LogoutWarning() { model_.removeObserver(*this); }
 
 void LogoutWarning::changed(Changes changes) {
-    if (changes.has(Change::recording) && QGuiApplication::platformName().startsWith("wayland"))
-        give(!model_.state().isAllSaved());
-}
-
-void LogoutWarning::give(bool isDue) {
-    constexpr const char *connection = "logout", *manager = "org.gnome.SessionManager";
-    constexpr unsigned logout = 1;
-    if (std::exchange(isGiven_, isDue) == isDue) return;
-    // The warning ends with its connection.
-    if (!isDue) return QDBusConnection::disconnectFromBus(connection);
-    auto warning = QDBusMessage::createMethodCall(manager, "/org/gnome/SessionManager", manager, "Inhibit");
-    warning << plain(desktopEntry) << 0U << plain(L::unsavedTitle()) << logout;
-    QDBusConnection::connectToBus(QDBusConnection::SessionBus, connection).send(warning);
+    if (!changes.has(Change::recording) || QGuiApplication::platformName() == "xcb") return;
+    const AppState& state = model_.state();
+    const Text* reason = nullptr;
+    if (!state.isAllSaved())
+        reason = state.unsavedReason.empty() ? &L::quitWhileRecordingTitle : &L::unsavedTitle;
+    if (std::exchange(reason_, reason) == reason) return;
+    if (given_) takeBack(*std::exchange(given_, std::nullopt));
+    constexpr unsigned noWindow = 0, logout = 1;
+    if (reason)
+        given_ = QDBusConnection::sessionBus().asyncCall(
+            toSession("Inhibit", {plain(desktopEntry), noWindow, plain((*reason)()), logout}));
 }
 
 } // namespace lavena

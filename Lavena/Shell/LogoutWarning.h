@@ -2,12 +2,17 @@
 
 #include "Lavena/Model/AppObserver.h"
 
+#include <QDBusPendingCall>
+
+#include <optional>
+
 namespace lavena {
 
 class AppModel;
+struct Text;
 
-/// Lets GNOME's question before a logout or a shutdown name Lavena while not all is saved. On Wayland that
-/// desktop asks no program. Others don't hear of it.
+/// Lets GNOME's question before a logout or a shutdown name Lavena while not all is saved. There Qt hears of
+/// neither, unless it works through X11. Other desktops ignore this.
 class LogoutWarning : AppObserver {
 public:
     explicit LogoutWarning(AppModel& model);
@@ -15,10 +20,10 @@ public:
 
 private:
     void changed(Changes changes) override;
-    void give(bool isDue);
 
     AppModel& model_;
-    bool isGiven_ = false;
+    const Text* reason_ = nullptr;          ///< that the desktop has been told; null when all is saved
+    std::optional<QDBusPendingCall> given_; ///< answered with the number by which it is taken back
 };
 
 } // namespace lavena

@@ -11,6 +11,7 @@
 
 #include <fmt/format.h>
 
+#include <atomic>
 #include <utility>
 
 namespace lavena::cli {
@@ -56,9 +57,16 @@ Session Session::start(std::string_view command, std::vector<std::string> words)
 
     auto transcriber = std::make_shared<WhisperTranscriber>(speech);
     return {std::move(arguments), std::move(askModel), transcriber, [transcriber, model = speech.model] {
-                transcriber->prepare([&](WhisperTranscriber::Phase phase) {
-                    platform::streams::writeErrors(description(phase, model));
-                });
+                std::atomic isDownloading = false;
+                try {
+                    transcriber->prepare([&](WhisperTranscriber::Phase phase) {
+                        isDownloading = phase.kind == WhisperTranscriber::Phase::Kind::downloading;
+                        platform::streams::writeErrors(description(phase, model));
+                    });
+                } catch (...) {
+                    if (isDownloading) platform::streams::writeErrors("\n");
+                    throw;
+                }
             }};
 }
 

@@ -89,7 +89,7 @@ TEST(CommandLineTests, TheModelComesFromTheSettingsTheOptionOrTheHub) {
     const auto unknown = program.run({"download-model", "--model", "none"});
     EXPECT_EQ(unknown.exit.code, 1);
     EXPECT_EQ(unknown.output, "");
-    EXPECT_THAT(unknown.errors, MatchesRegex("\rpobieranie modelu:   0%lavena-cli: .+\n"));
+    EXPECT_THAT(unknown.errors, MatchesRegex("\rpobieranie modelu:   0%\nlavena-cli: .+\n"));
 }
 
 } // namespace

@@ -2,11 +2,13 @@
 #include "Tests/Support/Resources.h"
 
 #include <algorithm>
+#include <functional>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <regex>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 using namespace platform;
@@ -45,27 +47,54 @@ long roomOf(const std::string& file) {
     return std::distance(rooms.begin(), room.base()) - 1;
 }
 
-} // namespace
-
-TEST(Includes, NeverRunUp) {
+/// Calls `visit` with each file of the house and each header that it includes, from the mark before its name.
+void visitIncludes(const std::function<void(const std::string& file, const std::string& included)>& visit) {
     const Path house = test::resources().parent_path();
+    static const std::regex include("#include ([\"<][^\">]+)");
     for (const Path& library : files::list(house)) {
         if (!files::exists(library / "CMakeLists.txt")) continue;
         files::walk(library, [&](const Path& path, const files::Info& info) {
             if (!info.isFile) return files::Walk::into;
             const std::string text = files::read(path), file = path.lexically_relative(house).string();
-            const long room = roomOf(file);
-            static const std::regex include("#include \"([^\"]+)\"");
-            for (std::sregex_iterator each(text.begin(), text.end(), include), end; each != end; ++each) {
-                const std::string included = (*each)[1];
-                if (room < 0) {
-                    ADD_FAILURE() << file << " lies in no room of the list above";
-                    break;
-                }
-                EXPECT_TRUE(roomOf(included) <= room || included.starts_with(rooms[std::size_t(room)] + "/"))
-                    << file << " includes " << included;
-            }
+            for (std::sregex_iterator each(text.begin(), text.end(), include), end; each != end; ++each)
+                visit(file, (*each)[1]);
             return files::Walk::into;
         });
     }
+}
+
+} // namespace
+
+TEST(Includes, NeverRunUp) {
+    visitIncludes([](const std::string& file, const std::string& included) {
+        if (included.front() != '"') return;
+        const long room = roomOf(file);
+        ASSERT_GE(room, 0) << file << " lies in no room of the list above";
+        const std::string header = included.substr(1);
+        EXPECT_TRUE(roomOf(header) <= room || header.starts_with(rooms[std::size_t(room)] + "/"))
+            << file << " includes " << included;
+    });
+}
+
+TEST(Includes, LibrariesAreReadWhereTheyAreCalled) {
+    const std::pair<std::string, std::string> callers[] = {{"<openssl/", "Platform/System/"},
+                                                           {"<zlib", "Platform/System/"},
+                                                           {"<unicode/", "Platform/Text/"},
+                                                           {"<curl/", "Platform/Net/"},
+                                                           {"<libav", "Platform/Audio/"},
+                                                           {"<libsw", "Platform/Audio/"},
+                                                           {"<pulse/", "Platform/Audio/"},
+                                                           {"<kiss_fft", "Platform/Compute/"},
+                                                           {"<Eigen/", "Platform/Compute/"},
+                                                           {"<dnnl", "Platform/Models/"},
+                                                           {"<gio/", "Platform/"},
+                                                           {"<libsecret/", "Platform/Desktop/"},
+                                                           {"<sqlite3", "LavenaCore/Storage/"},
+                                                           {"<Q", "Lavena/"}};
+    visitIncludes([&](const std::string& file, const std::string& included) {
+        if (file.starts_with("Benchmarks/")) return; // measures them, too
+        for (const auto& [library, caller] : callers)
+            EXPECT_TRUE(!included.starts_with(library) || file.starts_with(caller))
+                << file << " includes " << included;
+    });
 }

@@ -121,10 +121,11 @@ std::string sentence(HttpError::Case kind) {
                     "Could not connect to the server. Try again in a moment."}();
     case HttpError::Case::tls:
     case HttpError::Case::certificate:
-        return Text{"Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym "
-                    "komputerze. W sieci firmowej może brakować na nim jej certyfikatu.",
-                    "Could not connect to the server securely. Check the date and time on this computer. In a "
-                    "company's network, its certificate may be missing here."}();
+        return Text{
+            "Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym "
+            "komputerze. W sieci firmowej może brakować na nim jej certyfikatu.",
+            "Could not connect to the server securely. Check the date and time on this computer. In a "
+            "company's network, its certificate may be missing here."}();
     case HttpError::Case::proxy:
         return Text{"Sieć odmówiła połączenia z serwerem. Sprawdź ustawienia proxy na tym komputerze albo "
                     "zapytaj administratora sieci.",

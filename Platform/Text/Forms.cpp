@@ -116,7 +116,8 @@ std::string_view unicode::withMarksInOrder(std::string_view text, std::string& s
     std::size_t begin = 0;   // of the marks
     for (std::size_t at = 0, next = 0; at <= text.size(); at = next) {
         const char32_t codePoint = at < text.size() ? utf8::next(text, next) : 0;
-        const std::uint8_t place = codePoint < 0x300 ? 0 : u_getCombiningClass(static_cast<UChar32>(codePoint));
+        const std::uint8_t place =
+            codePoint < 0x300 ? 0 : u_getCombiningClass(static_cast<UChar32>(codePoint));
         if (place != 0) {
             if (marks.empty()) begin = at;
             marks.push_back({place, text.substr(at, next - at)});

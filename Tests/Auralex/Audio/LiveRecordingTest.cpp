@@ -174,7 +174,7 @@ TEST_F(LiveRecordingTest, ALostRecordingSaysSoAndIsResumedAnew) {
     auto stream = processor.startStreamingRecordingLive({});
     EXPECT_TRUE(stream.next());
     desk.reset();
-    EXPECT_THROW(while (stream.next()) {}, platform::AudioError);
+    EXPECT_THROW(while (stream.next()) continue, platform::AudioError);
 }
 
 TEST_F(LiveRecordingTest, SaysWhenThereIsNothingToRecord) {

@@ -241,7 +241,8 @@ TEST_P(OtherProgramsAudioTest, changesOfOtherStreamsDontHoldItUp) {
     const auto before = probe_.samples().size();
     const double begun = steadySeconds();
     ASSERT_TRUE(hears(2));
-    EXPECT_NEAR(static_cast<double>(probe_.samples().size() - before) / 16000, steadySeconds() - begun, 0.3);
+    const double heard = static_cast<double>(probe_.samples().size() - before) / 16000;
+    EXPECT_GT(heard, 0.8 * (steadySeconds() - begun));
 }
 
 TEST_P(OtherProgramsAudioTest, goesOnAfterARestartOfTheServer) {

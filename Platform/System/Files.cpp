@@ -194,7 +194,13 @@ Leftover copyBeside(const Path& from, const Path& to, mode_t rights) {
 int renameToFreeName(const Path& from, const Path& to) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
     if (errno != EINVAL && errno != ENOSYS) return errno;
-    // This file system can't do it in one call: an empty entry takes the name first.
+    // This file system can't do it in one call, as on many servers. There a file has both names for a moment.
+    if (link(from.c_str(), to.c_str()) == 0) {
+        unlink(from.c_str());
+        return 0;
+    }
+    if (errno == EEXIST) return EEXIST;
+    // For a folder, and where files have one name only, an empty entry takes the new one first.
     auto source = files::linkInfo(from);
     if (!source) return ENOENT;
     const int flags = O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC;

@@ -109,6 +109,7 @@ TranscriptKeeper::Result TranscriptKeeper::write(std::int64_t meetingId, const P
     Path file = find(meeting, folder).value_or(TranscriptFiles::file(meeting, folder));
     auto found = files::readIfPresent(file);
     const Owner owner = found ? ownerOf(*found, meeting, record) : Owner::lavena;
+    records_.set(record); // before the names, which stand in the transcript, too
     const bool hadNewNames = found && owner != Owner::stranger &&
                              store_->setSpeakerNames(meetingId, SpeakerSection::names(*found));
     if (hadNewNames) transcript->formatter.speakers.names = store_->speakerNames(meetingId);
@@ -143,8 +144,7 @@ TranscriptKeeper::Result TranscriptKeeper::update(std::int64_t meetingId, const 
     const auto meeting = store_->meeting(meetingId);
     if (!meeting || find(*meeting, folder)) return write(meetingId, folder);
     TranscriptRecord record = records_.find(*meeting);
-    const bool wasHere = record.file == folder / record.file.filename(); // not in another folder, or nowhere
-    if (!wasHere) return record.isUnfinished ? write(meetingId, folder) : Result();
+    if (!record.wasIn(folder)) return record.isUnfinished ? write(meetingId, folder) : Result();
     // Its user has deleted it, unless the folder is missing, too, or can't be looked into, which throws: then
     // its disk may come back.
     record.isUnfinished = !files::isFolder(folder) || files::readIfPresent(record.file);

@@ -78,7 +78,7 @@ bool TranscriptRecords::expect(const Meeting& meeting) {
 void TranscriptRecords::outdate(std::int64_t meetingId, const platform::Path& folder) {
     const std::lock_guard lock(mutex_);
     const auto stored = std::ranges::find(records_, meetingId, &TranscriptRecord::meetingId);
-    if (stored == records_.end() || stored->file != folder / stored->file.filename()) return;
+    if (stored == records_.end() || !stored->wasIn(folder)) return;
     TranscriptRecord record = *stored;
     record.isUnfinished = true;
     store(record);

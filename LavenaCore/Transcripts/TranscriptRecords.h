@@ -21,6 +21,8 @@ struct TranscriptRecord {
     std::vector<std::string> versions; ///< digests of all that was written there, the latest at the end
     bool isBegun = false;              ///< not all of the call was there when that was written
 
+    /// Not in another folder, or nowhere.
+    bool wasIn(const platform::Path& folder) const { return file == folder / file.filename(); }
     bool operator==(const TranscriptRecord&) const = default;
 };
 

@@ -42,20 +42,20 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest) 
     std::vector<float> wave(samples.size() / step);
     for (std::size_t i = 0; i < wave.size() * step; ++i) wave[i / step] += samples[i];
 
-    int frames = 0, voiced = 0;
-    float sumOfAll = 0, sum = 0;
+    int voiced = 0;
+    float sum = 0, squares = 0;
     for (std::size_t at = longestPeriod; at + frame <= wave.size(); at += frame) {
         const float level = SpeechSegmenter::rms(samples.subspan(at * step, frame * step));
-        ++frames;
-        sumOfAll += level;
         if (level <= quietest || !isVoiced(wave, at, frame)) continue;
         ++voiced;
         sum += level;
+        squares += level * level;
     }
     if (voiced * usual.frameDuration < usual.minSpeech) return std::nullopt;
-    // Speech rises and falls; what hums has a pitch, too, but doesn't.
-    if (SpeechSegmenter::rms(samples) < 1.03f * sumOfAll / float(frames)) return std::nullopt;
-    return sum / float(voiced);
+    const float mean = sum / float(voiced), variance = squares / float(voiced) - mean * mean;
+    // What hums has a pitch, too. But even a trained voice rises and falls by more than an eighth.
+    if (variance < mean * mean / 64) return std::nullopt;
+    return mean;
 }
 
 } // namespace

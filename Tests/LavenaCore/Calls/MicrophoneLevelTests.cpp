@@ -13,7 +13,7 @@ namespace {
 
 using Sound = std::function<float(int)>; ///< the sample at a place; its level is about 1
 
-float voice(int at) {
+float hum(int at) {
     float sample = 0;
     for (int harmonic = 1; harmonic <= 12; ++harmonic)
         sample +=
@@ -21,6 +21,9 @@ float voice(int at) {
             float(harmonic);
     return sample * 1.1f;
 }
+
+/// Five syllables a second.
+float voice(int at) { return hum(at) * (1.5f - float(at % 3'200) / 3'200); }
 
 float breath(int) {
     static std::mt19937 random;
@@ -52,6 +55,7 @@ TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
         {"breath", breath, 0.0035f, false, false},
         {"steps", rumble, 0.0035f, false, false},
         {"an offset", [](int) { return 1; }, 0.0035f, false, false},
+        {"a phone that buzzes", hum, 0.0035f, false, false},
     };
     for (const auto& heard : cases) {
         MicrophoneLevel microphone;
@@ -59,15 +63,6 @@ TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
         for (int i = 0; i < 3; ++i) hear(microphone, heard.sound, heard.level, heard.othersSpeak);
         EXPECT_EQ(microphone.minThreshold() < usual, heard.isQuiet) << heard.what;
     }
-}
-
-TEST(MicrophoneLevelTests, AHumIsNoVoice) {
-    MicrophoneLevel microphone;
-    const float usual = microphone.minThreshold();
-    std::vector<float> hum(40 * 16'000); // begins after ten seconds
-    for (std::size_t i = 160'000; i < hum.size(); ++i) hum[i] = voice(int(i)) * 0.0035f;
-    microphone.hear(hum, 0, false);
-    EXPECT_EQ(microphone.minThreshold(), usual);
 }
 
 TEST(MicrophoneLevelTests, NoisesDoNotDelayIt) {

@@ -26,6 +26,8 @@ std::vector<Utterance> SideSegmenter::feed(std::span<const float> samples, std::
         // To this one his voice was noise. But it may hold words from the microphone before.
         if (returnedUntil() >= sentence->startSample) segmenter_ = microphone_.listener();
         addMissed(sentence, completed);
+        // Of a sentence that goes on, the new one may hold words that the old one has returned.
+        if (returnedUntil() < spokenUntil()) addMissed(segmenter_.flush(), completed);
     }
     // A sentence that goes on is heard to its end, also through the next microphone.
     const bool goesOn = returnedUntil() < position() && completed.empty();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 namespace lavena {
@@ -75,7 +76,8 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
         const bool isOver = silenceFrames_ >= 1 / config_.frameDuration * config_.silenceToClose;
         const bool isFull = double(current_.size()) >= config_.maxUtterance * config_.sampleRate;
         if (isOver) return close();
-        return isFull ? cut() : std::nullopt;
+        if (isFull) return split();
+        return std::nullopt;
     }
     if (isSpeech) {
         inSpeech_ = true;
@@ -92,27 +94,23 @@ std::optional<Utterance> SpeechSegmenter::processFrame(std::span<const float> fr
     return std::nullopt;
 }
 
-/// Ends a full utterance in the deepest pause of its last seconds, so that no word is cut in two. What
-/// follows is heard anew. Without a pause it ends here.
-std::optional<Utterance> SpeechSegmenter::cut() {
-    constexpr std::size_t searched = 160, pause = 5; // frames
-    const std::span<const float> all(current_);
-    float quietest = rms(all) / 2;
+/// Ends a full utterance in the quietest moment of its last third, so that no word is cut in two. What
+/// follows is the next one, still open.
+Utterance SpeechSegmenter::split() {
+    const std::size_t pause = 5 * frameSize_;
     std::size_t behind = 0;
-    for (std::size_t i = pause; i <= searched && i * frameSize_ <= all.size(); ++i) {
-        const float level = rms(all.last(i * frameSize_).first(pause * frameSize_));
+    float quietest = std::numeric_limits<float>::max();
+    for (std::size_t after = 0; after < current_.size() / 3; after += frameSize_) {
+        const float level = rms(std::span(current_).last(after + pause).first(pause));
         if (level >= quietest) continue;
         quietest = level;
-        behind = (i - pause / 2) * frameSize_;
+        behind = after + 2 * frameSize_;
     }
-    const std::vector<float> next(current_.end() - std::ptrdiff_t(behind), current_.end());
-    current_.resize(current_.size() - behind);
-    auto utterance = close();
-    consumed_ -= std::int64_t(behind);
-    for (std::size_t at = 0; at < behind; at += frameSize_) {
-        consumed_ += std::int64_t(frameSize_);
-        processFrame({next.data() + at, frameSize_}, false);
-    }
+    const auto next = current_.end() - std::ptrdiff_t(behind);
+    Utterance utterance{std::max<std::int64_t>(0, currentStart_), {current_.begin(), next}};
+    currentStart_ += next - current_.begin();
+    current_.erase(current_.begin(), next);
+    speechFrames_ = std::max(0, int(behind / frameSize_) - silenceFrames_);
     return utterance;
 }
 

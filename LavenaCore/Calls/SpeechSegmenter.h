@@ -56,7 +56,7 @@ public:
 private:
     std::vector<Utterance> process(std::span<const float> samples, bool adaptNoise);
     std::optional<Utterance> processFrame(std::span<const float> frame, bool adaptNoise);
-    std::optional<Utterance> cut();
+    Utterance split();
     std::optional<Utterance> close();
 
     Config config_;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 using namespace lavena;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -33,24 +35,35 @@ TEST(SpeechSegmenterTests, DropsWhatIsTooShortForSpeech) {
     EXPECT_EQ(segmenter.flush(), std::nullopt);
 }
 
-TEST(SpeechSegmenterTests, CutsEndlessSpeechWithoutLosingASample) {
+TEST(SpeechSegmenterTests, CutsEndlessSpeechInAPauseWithoutLosingASample) {
     SpeechSegmenter segmenter;
     std::vector<Utterance> utterances;
+    auto speech = frames(1700, 0.1f);
+    std::fill_n(speech.begin() + 650 * 480, 8 * 480, 0.03f); // 5 s before it is full, with the fan on
     // In pieces that fit no frame, as devices deliver them.
-    const auto speech = frames(1700, 0.1f);
     for (std::size_t at = 0; at < speech.size(); at += 1000)
         for (auto& utterance : segmenter.feed(std::span(speech).subspan(at, 1000)))
             utterances.push_back(utterance);
-    ASSERT_THAT(utterances, SizeIs(2));
-    EXPECT_EQ(utterances[0].startSample, 0);
-    EXPECT_THAT(utterances[0].samples, SizeIs(400'320));
-    EXPECT_EQ(utterances[1].startSample, 400'320);
-    EXPECT_THAT(utterances[1].samples, SizeIs(400'320));
+    if (auto rest = segmenter.flush()) utterances.push_back(*rest);
 
-    const auto rest = segmenter.flush();
-    ASSERT_TRUE(rest);
-    EXPECT_EQ(rest->startSample, 800'640);
-    EXPECT_THAT(rest->samples, SizeIs(1700 * 480 - 800'640));
+    ASSERT_THAT(utterances, SizeIs(3));
+    std::size_t end = 0;
+    for (const Utterance& utterance : utterances) {
+        EXPECT_EQ(utterance.startSample, end);
+        end += utterance.samples.size();
+    }
+    EXPECT_EQ(end, speech.size());
+    EXPECT_EQ(utterances[0].samples.back(), 0.03f);
+    EXPECT_EQ(utterances[1].samples.front(), 0.03f);
+    EXPECT_GT(utterances[1].samples.size(), 390'000) << "it had no pause";
+}
+
+TEST(SpeechSegmenterTests, SilenceBehindAFullUtteranceIsNoSpeech) {
+    SpeechSegmenter segmenter;
+    segmenter.feed(frames(820, 0.1f));
+    EXPECT_THAT(segmenter.feed(frames(14, 0)), SizeIs(1));
+    EXPECT_THAT(segmenter.feed(frames(100, 0)), IsEmpty());
+    EXPECT_EQ(segmenter.flush(), std::nullopt);
 }
 
 TEST(SpeechSegmenterTests, MissingSoundCountsAsSilence) {

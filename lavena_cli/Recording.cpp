@@ -24,13 +24,16 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
         if (missing.otherTracks)
             platform::streams::writeErrors("uwaga: " + *file +
                                            " ma kilka ścieżek dźwiękowych, czytam tylko jedną\n");
-        // Made at the back of a hall, say: as it is, hardly a word would count as speech.
-        if (MicrophoneLevel::isQuiet(samples))
-            for (float& sample : samples) sample *= 3;
-        return samples;
+        return audible(std::move(samples));
     } catch (const platform::AudioError& error) {
         throw CommandError("nie mogę odczytać " + *file + ": " + error.what());
     }
+}
+
+std::vector<float> audible(std::vector<float> recording) {
+    if (MicrophoneLevel::isQuiet(recording))
+        for (float& sample : recording) sample *= 3; // what live lowers the threshold by
+    return recording;
 }
 
 double duration(std::size_t samples) { return double(samples) / 16'000; }

@@ -11,8 +11,10 @@
 /// An audio file as the commands see it: 16 kHz mono samples.
 namespace lavena::cli {
 
-/// The whole file, given as the user typed it. Throws CommandError, also when he named none.
+/// The whole file, audible, given as the user typed it. Throws CommandError, also when he named none.
 std::vector<float> readRecording(const std::optional<std::string>& file);
+/// Louder where it was made at the back of a hall, say, and hardly a word would count as speech.
+std::vector<float> audible(std::vector<float> recording);
 
 double duration(std::size_t samples); ///< seconds
 

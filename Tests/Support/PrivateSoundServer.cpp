@@ -198,10 +198,11 @@ struct PrivateSoundServer::Microphone::State {
                 if (waiting() < unread) lastRead = now;
                 // What was said before somebody listens is over. From an empty pipe the server takes up
                 // nothing.
-                const auto rest = static_cast<int>(8 * frames * channels * sizeof(float));
-                if (now - lastRead > std::chrono::seconds(1) && waiting() > rest) {
-                    piece.resize((waiting() - rest) / sizeof(float));
-                    [[maybe_unused]] const auto over = read(pipe, piece.data(), piece.size() * sizeof(float));
+                const int over = waiting() - static_cast<int>(8 * frames * channels * sizeof(float));
+                if (now - lastRead > std::chrono::seconds(1) && over > 0) {
+                    piece.resize(over / sizeof(float));
+                    [[maybe_unused]] const auto count =
+                        read(pipe, piece.data(), piece.size() * sizeof(float));
                 }
             }
             piece.assign(frames * channels, 0.0f);

@@ -54,6 +54,6 @@ set(CPACK_DEBIAN_COMPRESSION_TYPE xz)
 set(CPACK_DEBIAN_PACKAGE_SECTION sound)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_PACKAGE_RECOMMENDS
-  "pipewire-pulse | pulseaudio, qt6-translations-l10n, qt6-wayland, \
+  "pipewire-pulse | pulseaudio, glib-networking, qt6-translations-l10n, qt6-wayland, \
 qt6-gtk-platformtheme, qt6-xdgdesktopportal-platformtheme")
 include(CPack)

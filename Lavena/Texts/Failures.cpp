@@ -131,6 +131,9 @@ std::string sentence(HttpError::Case kind) {
                     "zapytaj administratora sieci.",
                     "The network refused the connection to the server. Check the proxy settings of this "
                     "computer, or ask the network's administrator."}();
+    case HttpError::Case::proxyMissing:
+        return Text{"Serwer proxy ustawiony na tym komputerze nie odpowiada. Sprawdź jego ustawienia.",
+                    "The proxy that is set on this computer does not answer. Check its settings."}();
     case HttpError::Case::stopped:
         return cancelled();
     case HttpError::Case::badAddress:

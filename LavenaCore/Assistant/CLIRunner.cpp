@@ -56,11 +56,7 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
     environment.merge(platform::environment::all());
     environment["PATH"] = path ? *path : pathFor(executable) + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
-    // These programs don't know the desktop's settings. GNOME's terminal tells them its proxy, too.
-    if (const auto proxy = platform::proxyFor("https://example.com"); !proxy.address.empty()) {
-        environment.emplace("HTTPS_PROXY", proxy.address);
-        environment.emplace("NO_PROXY", proxy.exceptions);
-    }
+    environment.merge(platform::proxyVariables());
     // Those in Node trust the authorities that they bring along, not a company's own that the system knows.
     environment.emplace("NODE_EXTRA_CA_CERTS", "/etc/ssl/certs/ca-certificates.crt");
     platform::checkCancellation();

@@ -14,17 +14,31 @@ bool isThere() {
     return environment::get("XDG_CURRENT_DESKTOP").value_or("").find("GNOME") != std::string::npos;
 }
 
+/// Nothing on other desktops, and where the group isn't installed: GLib ends a program that asks for it.
+Object<GSettings> settings(const char* group) {
+    GSettingsSchemaSource* installed = isThere() ? g_settings_schema_source_get_default() : nullptr;
+    const std::unique_ptr<GSettingsSchema, Release<g_settings_schema_unref>> schema(
+        installed ? g_settings_schema_source_lookup(installed, group, TRUE) : nullptr);
+    return Object<GSettings>(schema ? g_settings_new(group) : nullptr);
+}
+
 } // namespace
 
 double textScale() {
-    constexpr const char *group = "org.gnome.desktop.interface", *key = "text-scaling-factor";
-    if (!isThere()) return 1;
-    // GLib ends a program that asks for what isn't installed.
-    GSettingsSchemaSource* installed = g_settings_schema_source_get_default();
-    const std::unique_ptr<GSettingsSchema, Release<g_settings_schema_unref>> schema(
-        installed ? g_settings_schema_source_lookup(installed, group, TRUE) : nullptr);
-    if (!schema || !g_settings_schema_has_key(schema.get(), key)) return 1;
-    return g_settings_get_double(Object<GSettings>(g_settings_new(group)).get(), key);
+    const auto interface = settings("org.gnome.desktop.interface");
+    return interface ? g_settings_get_double(interface.get(), "text-scaling-factor") : 1;
+}
+
+std::string proxyExceptions() {
+    const auto proxy = settings("org.gnome.system.proxy");
+    if (!proxy) return "";
+    const std::unique_ptr<char*, Release<g_strfreev>> hosts(g_settings_get_strv(proxy.get(), "ignore-hosts"));
+    std::string exceptions;
+    for (char** host = hosts.get(); *host; ++host) {
+        const std::string name = *host;
+        exceptions += (name.starts_with("*.") ? name.substr(1) : name) + ",";
+    }
+    return exceptions;
 }
 
 bool hasFileDialog(double limitSeconds) {

@@ -1,6 +1,7 @@
 #include "Platform/Net/Http.h"
 
-#include "Platform/Net/DesktopProxy.h"
+#include "Platform/Desktop/Gnome.h"
+#include "Platform/Desktop/Proxy.h"
 #include "Platform/Net/Url.h"
 #include "Platform/System/Environment.h"
 #include "Platform/Tasks/Cancellation.h"
@@ -72,6 +73,8 @@ std::string describe(Case kind, std::string_view detail) {
             return "The server's answer makes no sense.";
         case Case::proxy:
             return "The proxy refused the connection.";
+        case Case::proxyMissing:
+            return "The proxy was not found.";
         case Case::other:
             break;
         }
@@ -127,20 +130,26 @@ bool isOnThisMachine(std::string_view host) {
             (host.size() == local.size() || host[host.size() - local.size() - 1] == '.'));
 }
 
-/// What the environment says, as other programs understand it: small letters first, and HTTP_PROXY not at
-/// all, because a web server may set that for what it starts. GNOME's settings get there in its terminal, not
-/// where a program is started from the menu.
-Proxy usualProxy(const Url& url) {
-    const auto first = [](std::initializer_list<const char*> names) -> std::optional<std::string> {
-        for (const char* name : names)
-            if (auto value = environment::get(name)) return value;
-        return std::nullopt;
-    };
-    if (isOnThisMachine(url.host)) return {};
-    const auto address = sameName(url.scheme, "https")
-                             ? first({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
-                             : first({"http_proxy", "all_proxy", "ALL_PROXY"});
-    return address ? Proxy{*address, first({"no_proxy", "NO_PROXY"}).value_or("")} : desktopProxy();
+std::optional<std::string> firstVariable(std::initializer_list<const char*> names) {
+    for (const char* name : names)
+        if (auto value = environment::get(name)) return value;
+    return std::nullopt;
+}
+
+/// The proxy that the environment names, as other programs understand it: small letters first, and HTTP_PROXY
+/// not at all, because a web server may set that for what it starts. Empty: none shall be used.
+std::optional<std::string> namedProxy(const Url& url) {
+    return sameName(url.scheme, "https")
+               ? firstVariable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
+               : firstVariable({"http_proxy", "all_proxy", "ALL_PROXY"});
+}
+
+/// The desktop's settings reach the environment in a terminal, not where a program is started from the menu.
+std::string proxyFor(const Url& url) {
+    if (isOnThisMachine(url.host)) return "";
+    if (auto named = namedProxy(url)) return *std::move(named);
+    // A script gets no path: secrets may stand there.
+    return desktopProxy(Url{.scheme = url.scheme, .host = url.host, .port = url.port, .path = "/"}.text());
 }
 
 /// What changes from one redirect to the next.
@@ -198,10 +207,12 @@ public:
         set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         set(CURLOPT_USERAGENT, "Lavena");
         // Both are always set, or curl would read the environment itself, while others may change it.
-        const Proxy proxy = request.proxy ? Proxy{*request.proxy, ""} : usualProxy(hop.url);
-        usesProxy_ = !proxy.address.empty();
-        set(CURLOPT_PROXY, proxy.address.c_str());
-        set(CURLOPT_NOPROXY, proxy.exceptions.c_str());
+        const std::string proxy = proxyFor(hop.url),
+                          exceptions = firstVariable({"no_proxy", "NO_PROXY"}).value_or("");
+        usesProxy_ = !proxy.empty();
+        hasExceptions_ = !exceptions.empty();
+        set(CURLOPT_PROXY, proxy.c_str());
+        set(CURLOPT_NOPROXY, exceptions.c_str());
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
 
         if (hop.method == "HEAD") {
@@ -282,9 +293,12 @@ private:
         if (tunnelStatus >= 300) // from 500 on it is the server that can't be reached
             throw HttpError(tunnelStatus < 500 ? Case::proxy : Case::refused,
                             "proxy status " + std::to_string(tunnelStatus));
+        Case kind = kindOf(code, systemError);
+        const bool isAboutProxy = code == CURLE_COULDNT_RESOLVE_PROXY ||
+                                  (code == CURLE_COULDNT_CONNECT && usesProxy_ && !hasExceptions_);
+        if (isAboutProxy && kind != Case::offline) kind = Case::proxyMissing;
         // The longer text may name the proxy, or what is left of its password where that held a "#".
-        throw HttpError(kindOf(code, systemError),
-                        *detail_ && !usesProxy_ ? detail_ : curl_easy_strerror(code));
+        throw HttpError(kind, *detail_ && !usesProxy_ ? detail_ : curl_easy_strerror(code));
     }
 
     /// Runs a step of a callback; no exception may pass through curl.
@@ -354,7 +368,7 @@ private:
     const HttpRequest& request_;
     const double deadline_;
     const HttpClient::Receiver& receiver_;
-    bool usesProxy_ = false;
+    bool usesProxy_ = false, hasExceptions_ = false;
     char detail_[CURL_ERROR_SIZE] = "";
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers_{nullptr, curl_slist_free_all};
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> easy_{curl_easy_init(), curl_easy_cleanup};
@@ -462,9 +476,17 @@ std::optional<Date> httpDate(const std::string& text) {
     return seconds >= 0 ? std::optional(Date{double(seconds)}) : std::nullopt;
 }
 
-Proxy proxyFor(const std::string& url) {
+bool hasProxy(const std::string& url) {
     const auto parsed = Url::parse(url);
-    return parsed ? usualProxy(*parsed) : Proxy();
+    return parsed && !proxyFor(*parsed).empty();
+}
+
+std::map<std::string, std::string> proxyVariables() {
+    const Url farAway = *Url::parse("https://example.com");
+    if (namedProxy(farAway)) return {};
+    const std::string proxy = desktopProxy(farAway.text());
+    if (!proxy.starts_with("http")) return {}; // many programs end at the name of another kind
+    return {{"HTTPS_PROXY", proxy}, {"NO_PROXY", gnome::proxyExceptions()}};
 }
 
 HttpResponse HttpClient::send(const HttpRequest& request) {

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -45,8 +46,9 @@ public:
         certificate,
         badAddress, ///< not http or https, or no address at all; also after a redirect
         tooManyRedirects,
-        badAnswer, ///< not HTTP, or a broken encoding
-        proxy,     ///< it would not lead to the server
+        badAnswer,    ///< not HTTP, or a broken encoding
+        proxy,        ///< it would not lead to the server
+        proxyMissing, ///< nobody listens where it is said to be
         other,
     };
     /// `what()` is the fixed text of the case, with the detail in brackets. It never holds a proxy's address,
@@ -95,14 +97,12 @@ struct HttpRequest {
     } redirects = Redirects::follow;
     /// Asks for and undoes gzip. Leave it off where sizes or ranges count.
     bool acceptCompressed = false;
-    /// An http proxy "http://user:password@host:port"; empty: none. Else `proxyFor` the address, which is
-    /// never asked for servers on this machine.
-    std::optional<std::string> proxy;
     std::uint64_t maximumBodyBytes = std::uint64_t{1} << 30; ///< `send` gives up with badAnswer beyond it
 };
 
-/// One HTTP client with its open connections. No cookies, no cache. Any thread, many requests at once. Every
-/// call blocks its thread and ends at once with CancellationError when the current task is cancelled.
+/// One HTTP client with its open connections. No cookies, no cache; a proxy as `hasProxy` says. Any thread,
+/// many requests at once. Every call blocks its thread and ends at once with CancellationError when the
+/// current task is cancelled.
 class HttpClient {
 public:
     /// A connection whose other end confirms nothing for so long is lost. One that was kept is lost so when
@@ -135,12 +135,9 @@ private:
 std::optional<Date> httpDate(const std::string& text);
 /// Whether this machine has a network. 'Yes' when that can't be told.
 bool networkIsReachable();
-
-struct Proxy {
-    std::string address;    ///< empty: none
-    std::string exceptions; ///< as in no_proxy
-};
-/// The one that the environment names for that address, or else the desktop.
-Proxy proxyFor(const std::string& url);
+/// Whether a proxy leads to that address, by the environment or else by the desktop's settings.
+bool hasProxy(const std::string& url);
+/// What tells the desktop's proxy to a program that knows the environment only. Nothing where that names one.
+std::map<std::string, std::string> proxyVariables();
 
 } // namespace platform

@@ -279,7 +279,7 @@ Path HubApi::snapshot(const Repo& repo, const std::string& revision, const std::
                       const ProgressHandler& progressHandler) const {
     const Path repository = localRepoLocation(repo);
     // A hub of one's own may stand on this machine or in its network, and a proxy may lead to the public one.
-    const bool mayBeNear = endpoint_ != publicHub || !platform::proxyFor(endpoint_).address.empty();
+    const bool mayBeNear = endpoint_ != publicHub || platform::hasProxy(endpoint_);
     if (useOfflineMode_.value_or(!mayBeNear && shouldUseOfflineMode())) {
         verifyMirror(repository, globs);
         return repository;

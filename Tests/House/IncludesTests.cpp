@@ -18,11 +18,10 @@ namespace {
 /// From the ground up: a room includes those that stand before it, and what lies inside it.
 const std::vector<std::string> rooms = [] {
     std::istringstream names(R"(
-        Platform/System Platform/Text Platform/Json Platform/Tasks Platform/Net Platform/Process
-        Platform/Compute Platform/Audio
+        Platform/System Platform/Text Platform/Json Platform/Tasks Platform/Desktop Platform/Net
+        Platform/Process Platform/Compute Platform/Audio
         Platform/Models Platform/Models/Program Platform/Models/Package Platform/Models/Kernels
         Platform/Models/Network
-        Platform/Desktop
 
         TensylCore Auralex
         VantorAudio VantorAudio/Foundation VantorAudio/ModelHub VantorAudio/Recognition
@@ -77,20 +76,14 @@ TEST(Includes, NeverRunUp) {
 }
 
 TEST(Includes, LibrariesAreReadWhereTheyAreCalled) {
-    const std::pair<std::string, std::string> callers[] = {{"<openssl/", "Platform/System/"},
-                                                           {"<zlib", "Platform/System/"},
-                                                           {"<unicode/", "Platform/Text/"},
-                                                           {"<curl/", "Platform/Net/"},
-                                                           {"<libav", "Platform/Audio/"},
-                                                           {"<libsw", "Platform/Audio/"},
-                                                           {"<pulse/", "Platform/Audio/"},
-                                                           {"<kiss_fft", "Platform/Compute/"},
-                                                           {"<Eigen/", "Platform/Compute/"},
-                                                           {"<dnnl", "Platform/Models/"},
-                                                           {"<gio/", "Platform/"},
-                                                           {"<libsecret/", "Platform/Desktop/"},
-                                                           {"<sqlite3", "LavenaCore/Storage/"},
-                                                           {"<Q", "Lavena/"}};
+    const std::pair<std::string, std::string> callers[] = {
+        {"<openssl/", "Platform/System/"},   {"<zlib", "Platform/System/"},
+        {"<unicode/", "Platform/Text/"},     {"<curl/", "Platform/Net/"},
+        {"<libav", "Platform/Audio/"},       {"<libsw", "Platform/Audio/"},
+        {"<pulse/", "Platform/Audio/"},      {"<kiss_fft", "Platform/Compute/"},
+        {"<Eigen/", "Platform/Compute/"},    {"<dnnl", "Platform/Models/"},
+        {"<gio/", "Platform/Desktop/"},      {"<libsecret/", "Platform/Desktop/"},
+        {"<sqlite3", "LavenaCore/Storage/"}, {"<Q", "Lavena/"}};
     visitIncludes([&](const std::string& file, const std::string& included) {
         if (file.starts_with("Benchmarks/")) return; // measures them, too
         for (const auto& [library, caller] : callers)

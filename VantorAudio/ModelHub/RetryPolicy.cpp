@@ -24,6 +24,7 @@ bool isTransient(HttpError::Case kind) {
     case HttpError::Case::connectionLost:
     case HttpError::Case::offline:
     case HttpError::Case::tls:
+    case HttpError::Case::proxyMissing:
         return true;
     default:
         return false;

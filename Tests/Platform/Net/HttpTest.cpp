@@ -6,7 +6,6 @@
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/HttpServer.h"
 
-#include <gio/gio.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -63,7 +62,7 @@ TEST(Http, HeadHasALengthAndNoBody) {
     EXPECT_EQ(answer.body, "");
 }
 
-TEST(Http, UsesTheProxyThatTheRequestOrTheEnvironmentNames) {
+TEST(Http, UsesTheProxyThatTheEnvironmentNames) {
     HttpServer proxy, server;
     proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
     server.on("/a", {.body = "direct"});
@@ -77,32 +76,8 @@ TEST(Http, UsesTheProxyThatTheRequestOrTheEnvironmentNames) {
     EXPECT_EQ(proxy.requests().at(0).target, "http://example.invalid/a");
     EXPECT_EQ(proxy.requests().at(0).header("proxy-authorization"), "Basic bWU6c2VjcmV0");
 
-    HttpRequest request{.url = "http://a.far.invalid/"};
-    EXPECT_NE(failureOf(request), std::nullopt);
-    request.proxy = "127.0.0.1:" + port;
-    EXPECT_EQ(HttpClient().send(request).body, "by proxy");
-    request = {.url = "http://example.invalid/a", .proxy = ""};
-    EXPECT_NE(failureOf(request), std::nullopt);
-    EXPECT_EQ(proxy.requests().size(), 2u);
-}
-
-TEST(Http, UsesTheDesktopsProxyWhereTheEnvironmentNamesNone) {
-    HttpServer proxy;
-    proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.body = "by proxy"}; });
-    GSettings* desktop = g_settings_new("org.gnome.system.proxy");
-    GSettings* server = g_settings_get_child(desktop, "http");
-    g_settings_set_string(server, "host", "127.0.0.1");
-    g_settings_set_int(server, "port", proxy.port());
-    EXPECT_NE(failureOf({.url = "http://example.invalid/"}), std::nullopt); // entered, but switched off
-    g_settings_set_string(desktop, "mode", "manual");
-    EXPECT_EQ(HttpClient().send({.url = "http://example.invalid/"}).body, "by proxy");
-
-    const char* exceptions[] = {"*.invalid", nullptr};
-    g_settings_set_strv(desktop, "ignore-hosts", exceptions);
-    EXPECT_NE(failureOf({.url = "http://example.invalid/"}), std::nullopt);
-    g_settings_reset(desktop, "mode");
-    g_object_unref(server);
-    g_object_unref(desktop);
+    EXPECT_NE(failureOf({.url = "http://a.far.invalid/"}), std::nullopt);
+    EXPECT_EQ(proxy.requests().size(), 1u);
 }
 
 TEST(Http, AFailureAtTheProxyIsToldWithoutItsPassword) {
@@ -110,16 +85,17 @@ TEST(Http, AFailureAtTheProxyIsToldWithoutItsPassword) {
     proxy.otherwise([](const HttpServer::Request&) { return HttpServer::Answer{.status = 407}; });
     proxy.on("far.invalid:443", {.status = 503});
     const std::string port = std::to_string(proxy.port());
-    const Case unknown = networkIsReachable() ? Case::hostNotFound : Case::offline;
+    const Case unknown = networkIsReachable() ? Case::proxyMissing : Case::offline;
     const std::tuple<std::string, Case> cases[] = {
         {"http://anna:taj#ne@127.0.0.1:" + port, unknown},
         {"http://anna:17#ne@127.0.0.1:" + port, unknown}, // as if "anna" were a host with port 17
-        {"ftp://anna:tajne@127.0.0.1:" + port, Case::refused},
+        {"ftp://anna:tajne@127.0.0.1:" + port, Case::proxyMissing},
         {"http://anna:tajne@127.0.0.1:" + port, Case::proxy},
     };
     for (const auto& [address, expected] : cases) {
+        const test::ScopedEnvironment https("https_proxy", address);
         try {
-            HttpClient().send({.url = "https://example.invalid/", .proxy = address});
+            HttpClient().send({.url = "https://example.invalid/"});
             FAIL() << address;
         } catch (const HttpError& error) {
             EXPECT_EQ(error.kind, expected) << error.what();
@@ -127,7 +103,8 @@ TEST(Http, AFailureAtTheProxyIsToldWithoutItsPassword) {
                 EXPECT_THAT(error.what(), testing::Not(testing::HasSubstr(secret)));
         }
     }
-    EXPECT_EQ(failureOf({.url = "https://far.invalid/", .proxy = "127.0.0.1:" + port}), Case::refused);
+    const test::ScopedEnvironment https("https_proxy", "127.0.0.1:" + port);
+    EXPECT_EQ(failureOf({.url = "https://far.invalid/"}), Case::refused);
 }
 
 TEST(Http, ReadsWhichPartOfAFileCame) {

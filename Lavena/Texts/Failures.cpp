@@ -119,18 +119,22 @@ std::string sentence(HttpError::Case kind) {
     case HttpError::Case::refused:
         return Text{"Nie udało się połączyć z serwerem. Spróbuj ponownie za chwilę.",
                     "Could not connect to the server. Try again in a moment."}();
-    case HttpError::Case::tls:
     case HttpError::Case::certificate:
         return Text{
-            "Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym "
-            "komputerze. W sieci firmowej może brakować na nim jej certyfikatu.",
-            "Could not connect to the server securely. Check the date and time on this computer. In a "
-            "company's network, its certificate may be missing here."}();
+            "Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym komputerze, a "
+            "w przeglądarce, czy sieć nie wymaga zalogowania. W sieci firmowej może tu brakować jej "
+            "certyfikatu.",
+            "Could not connect to the server securely. Check the date and time on this computer, and in "
+            "your browser whether the network wants you to sign in. In a company's network, its "
+            "certificate may be missing here."}();
+    case HttpError::Case::tls:
     case HttpError::Case::proxy:
-        return Text{"Sieć odmówiła połączenia z serwerem. Sprawdź ustawienia proxy na tym komputerze albo "
-                    "zapytaj administratora sieci.",
-                    "The network refused the connection to the server. Check the proxy settings of this "
-                    "computer, or ask the network's administrator."}();
+        return Text{
+            "Sieć odmówiła połączenia z serwerem. Sprawdź w przeglądarce, czy nie wymaga zalogowania, "
+            "a na tym komputerze ustawienia proxy, albo zapytaj administratora sieci.",
+            "The network refused the connection to the server. Check in your browser whether it wants "
+            "you to sign in, check the proxy settings of this computer, or ask the network's "
+            "administrator."}();
     case HttpError::Case::proxyMissing:
         return Text{"Serwer proxy ustawiony na tym komputerze nie odpowiada. Sprawdź jego ustawienia.",
                     "The proxy that is set on this computer does not answer. Check its settings."}();

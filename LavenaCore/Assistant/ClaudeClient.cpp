@@ -2,6 +2,7 @@
 
 #include "LavenaCore/Assistant/ClaudeError.h"
 #include "LavenaCore/Assistant/LineSplitter.h"
+#include "Platform/Net/Download.h"
 #include "Platform/Net/Http.h"
 #include "Platform/Tasks/Cancellation.h"
 #include "Platform/Text/Characters.h"
@@ -71,8 +72,10 @@ StreamAccumulator sendOnce(platform::HttpRequest request, std::string_view apiKe
     std::string errorBody;
     platform::HttpClient::Receiver receiver;
     receiver.onResponse = [&](const platform::HttpResponse& response) {
-        if (response.isRefusedOnTheWay()) throw platform::HttpError(platform::HttpError::Case::proxy);
         status = response.status;
+        // The service sends nobody elsewhere: a filter does, or a network that wants a sign-in.
+        if (platform::isRefusedOnTheWay(response) || (status >= 300 && status <= 399))
+            throw platform::HttpError(platform::HttpError::Case::proxy);
         return true;
     };
     receiver.onData = [&](std::string_view bytes) {

@@ -192,6 +192,12 @@ void refuseMarkup(const Path& file) {
 
 } // namespace
 
+bool isRefusedOnTheWay(const HttpResponse& answer) {
+    constexpr int statuses[] = {403, 407, 451, 511};
+    return std::ranges::count(statuses, answer.status) &&
+           lowercased(answer.headers.get("Content-Type").value_or("")).starts_with("text/html");
+}
+
 bool looksLikeMarkup(std::string_view start) {
     const auto first = start.find_first_not_of(" \t\r\n\v\f");
     if (first == std::string_view::npos) return false;

@@ -14,6 +14,9 @@ namespace platform {
 
 /// Whether a body that begins so is a page for people: a sign-in, an error, a list of folders.
 bool looksLikeMarkup(std::string_view start);
+/// Whether not the server refused but a filter before it, or a network that wants a sign-in, with such a
+/// page. Servers of files and data have none.
+bool isRefusedOnTheWay(const HttpResponse& answer);
 
 /// An answer, but not the file; `what()` is the reason in a few words.
 class DownloadFailure : public Error {

@@ -72,7 +72,7 @@ std::string describe(Case kind, std::string_view detail) {
         case Case::badAnswer:
             return "The server's answer makes no sense.";
         case Case::proxy:
-            return "The proxy refused the connection.";
+            return "The network refused the connection.";
         case Case::proxyMissing:
             return "The proxy was not found.";
         case Case::other:
@@ -400,10 +400,6 @@ void HttpHeaders::set(std::string_view name, std::string value) {
 
 void HttpHeaders::remove(std::string_view name) {
     std::erase_if(fields_, [&](const auto& field) { return sameName(field.first, name); });
-}
-
-bool HttpResponse::isRefusedOnTheWay() const {
-    return status == 403 && headers.get("Content-Type").value_or("").starts_with("text/html");
 }
 
 std::optional<ContentRange> HttpResponse::contentRange() const {

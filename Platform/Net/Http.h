@@ -47,7 +47,7 @@ public:
         badAddress, ///< not http or https, or no address at all; also after a redirect
         tooManyRedirects,
         badAnswer,    ///< not HTTP, or a broken encoding
-        proxy,        ///< it would not lead to the server
+        proxy,        ///< it, or a filter on the way, would not lead to the server
         proxyMissing, ///< nobody listens where it is said to be
         other,
     };
@@ -73,9 +73,6 @@ struct HttpResponse {
 
     /// Whether the server is busy, or a gateway can't reach it at the moment: the same request may do later.
     bool failsForNow() const { return status == 429 || (status >= 502 && status <= 504); }
-    /// Whether not the server refused but a filter before it, which has a page for people. Servers of files
-    /// and data have none.
-    bool isRefusedOnTheWay() const;
     /// The header "Content-Range"; nothing when it is missing or names no part.
     std::optional<ContentRange> contentRange() const;
 };

@@ -65,7 +65,7 @@ void Downloader::download(const ProgressHandler& progressHandler) const {
             if (failure.kind == DownloadFailure::Case::content)
                 throw EnvironmentError(EnvironmentError::Case::fileIntegrityError,
                                        "Hash mismatch for " + destination.filename().string());
-            if (failure.answer.isRefusedOnTheWay()) // as some do with large files only
+            if (platform::isRefusedOnTheWay(failure.answer)) // as some do with large files only
                 throw HubClientError(platform::HttpError(platform::HttpError::Case::proxy));
             if (!failure.answer.failsForNow() || retries-- <= 0) {
                 HubClientError unexpected(HubClientError::Case::unexpectedError);

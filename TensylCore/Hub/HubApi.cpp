@@ -1,6 +1,7 @@
 #include "TensylCore/Hub/HubApi.h"
 
 #include "Platform/Json/Json.h"
+#include "Platform/Net/Download.h"
 #include "Platform/Net/Http.h"
 #include "Platform/Net/TransferLock.h"
 #include "Platform/Net/Url.h"
@@ -74,7 +75,7 @@ auto waitingForTheNetwork(const Fetch& fetch) {
 void requireStatus(const HttpResponse& response, const std::string& url, int highest) {
     using Case = HubClientError::Case;
     if (response.status >= 200 && response.status <= highest) return;
-    if (response.isRefusedOnTheWay()) throw HubClientError(HttpError(HttpError::Case::proxy));
+    if (platform::isRefusedOnTheWay(response)) throw HubClientError(HttpError(HttpError::Case::proxy));
     if (response.status == 401 || response.status == 403)
         throw HubClientError(Case::authorizationRequired, response.status);
     if (response.status == 404) {
@@ -100,7 +101,8 @@ platform::Json jsonFromHub(const std::string& body) {
     try {
         return platform::Json::parse(body);
     } catch (const platform::JsonError&) {
-        throw HubClientError(HttpError(HttpError::Case::badAnswer));
+        throw HubClientError(
+            HttpError(platform::looksLikeMarkup(body) ? HttpError::Case::proxy : HttpError::Case::badAnswer));
     }
 }
 

@@ -32,6 +32,7 @@ void requireNetwork(const char* operation, const std::string& name) {
 
 /// Throws for an answer with another status than a file has.
 void refuseStatus(const HttpResponse& response, const char* activity, const std::string& name) {
+    if (platform::isRefusedOnTheWay(response)) throw platform::HttpError(platform::HttpError::Case::proxy);
     if (response.status != 429 && response.status != 503)
         throw DownloadError::downloadFailed(name, response.status);
     const auto limited = DownloadError::rateLimited(response.status, fmt::format("{} {}", activity, name));

@@ -196,7 +196,7 @@ TEST_F(ClaudeClientTests, ARefusalIsAnAnswerWithoutText) {
 TEST_F(ClaudeClientTests, TheKeyStaysBetweenTheUserAndTheService) {
     test::HttpServer elsewhere;
     server.on("/v1/messages", test::HttpServer::redirect(elsewhere.url("/v1/messages"), 307));
-    EXPECT_EQ(failure()->status, 307);
+    EXPECT_THROW(send(), platform::HttpError);
     EXPECT_TRUE(elsewhere.requests().empty());
 
     for (const test::HttpServer::Answer& answer :

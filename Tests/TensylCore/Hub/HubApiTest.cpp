@@ -382,15 +382,18 @@ TEST_F(HubApiTest, ListsEachMatchOnceAndWordsItsFailures) {
             EXPECT_STREQ(error.what(), text);
         }
     }
-    // A company's filter: the user's token has nothing to do with it.
-    server.hub.otherwise([](auto&) {
-        return HttpServer::Answer{.status = 403, .headers = {{"Content-Type", "text/html"}}, .body = "<p>"};
-    });
-    try {
-        hub.getFilenames(dataset);
-        ADD_FAILURE();
-    } catch (const HubClientError& error) {
-        EXPECT_EQ(error.network, platform::HttpError::Case::proxy);
+    // A sign-in, and a company's filter: the user's token has nothing to do with it.
+    for (const int status : {200, 403}) {
+        server.hub.otherwise([&](auto&) {
+            return HttpServer::Answer{
+                .status = status, .headers = {{"Content-Type", "text/html"}}, .body = "<html>"};
+        });
+        try {
+            hub.getFilenames(dataset);
+            ADD_FAILURE() << status;
+        } catch (const HubClientError& error) {
+            EXPECT_EQ(error.network, platform::HttpError::Case::proxy) << status;
+        }
     }
     server.hub.inTurn("/x/api/datasets/o/n/revision/busy", {{.status = 429}, {.body = R"({"siblings":[]})"}});
     EXPECT_TRUE(hub.getFilenames(dataset, "busy").empty());

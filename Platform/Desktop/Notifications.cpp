@@ -56,9 +56,8 @@ struct SessionNotifications::State {
     }
 
     /// Runs the function on the thread, after those before it.
-    void invoke(std::function<void()> function) {
-        GSource* source = g_idle_source_new();
-        g_source_set_priority(source, G_PRIORITY_DEFAULT);
+    void invoke(std::function<void()> function, int afterSeconds = 0) {
+        GSource* source = g_timeout_source_new(guint(afterSeconds) * 1000);
         g_source_set_callback(
             source,
             [](gpointer data) -> gboolean {
@@ -106,11 +105,15 @@ struct SessionNotifications::State {
             G_DBUS_CALL_FLAGS_NONE, int(desktop::serviceSeconds * 1000), cancellable.get(), nullptr));
     }
 
-    void show(const Notification& notification) {
+    void show(const Notification& notification, int patienceSeconds = 30) {
         // A notification that can't be shown is no failure of what it tells of.
         if (!connect()) return;
         const Variant answer = call("GetCapabilities", nullptr, "(as)");
-        if (!answer) return;
+        if (!answer) {
+            // At login the desktop's service may start later than the program.
+            if (patienceSeconds > 0) invoke([=, this] { show(notification, patienceSeconds - 1); }, 1);
+            return;
+        }
         const Variant list(g_variant_get_child_value(answer.get(), 0));
         const std::unique_ptr<const char*, desktop::Release<g_free>> names(
             g_variant_get_strv(list.get(), nullptr));

@@ -1,12 +1,14 @@
 #include "Platform/Desktop/Notifications.h"
 
 #include "Platform/System/Date.h"
+#include "Platform/Tasks/Cancellation.h"
 #include "Tests/Platform/Desktop/BusService.h"
 #include "Tests/Support/PrivateSessionBus.h"
 #include "Tests/Support/Server.h"
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <mutex>
 
 using platform::SessionNotifications;
@@ -90,6 +92,20 @@ TEST(Notifications, NeverHoldTheProgram) {
     secondsOf(100);
     test::BusService silent(service, path, [](auto...) { return nullptr; });
     EXPECT_LT(secondsOf(100), 4); // the first alone would wait for five
+}
+
+/// As at login, where the desktop may start later than the program.
+TEST(Notifications, WaitForTheirService) {
+    test::PrivateSessionBus bus;
+    SessionNotifications notifications("Lavena", "local.lavena.Lavena");
+    notifications.post({"title", "body", ""});
+    platform::sleepSeconds(0.2); // by then it has found none
+    std::atomic<bool> isShown = false;
+    test::BusService desktop(service, path, [&](std::string_view method, GVariant*) {
+        isShown = method == "Notify";
+        return isShown ? g_variant_new("(u)", 1) : g_variant_new_parsed("(@as [],)");
+    });
+    test::waitUntil("the notification", [&] { return isShown.load(); });
 }
 
 /// What is posted last, as the program ends, still appears.

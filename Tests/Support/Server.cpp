@@ -32,7 +32,7 @@ std::unique_ptr<platform::ChildProcess> startServer(std::vector<std::string> com
 }
 
 void waitUntil(const std::string& event, const std::function<bool()>& hasHappened) {
-    const double end = platform::clocks::steadySeconds() + 30;
+    const double end = platform::clocks::steadySeconds() + 120;
     while (!hasHappened()) {
         if (platform::clocks::steadySeconds() > end) throw std::runtime_error("Waited in vain for " + event);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));

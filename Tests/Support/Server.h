@@ -18,7 +18,7 @@ std::unique_ptr<platform::ChildProcess>
 startServer(std::vector<std::string> command, const platform::Path& home, std::string_view input = "",
             platform::ChildOptions::Pipe output = platform::ChildOptions::Pipe::none);
 
-/// Throws std::runtime_error after half a minute.
+/// Throws std::runtime_error after two minutes.
 void waitUntil(const std::string& event, const std::function<bool()>& hasHappened);
 
 } // namespace test

@@ -1,6 +1,7 @@
 #include "LavenaCore/Assistant/CLIChat.h"
 
 #include "LavenaCore/Assistant/CLIOutputParser.h"
+#include "LavenaCore/Assistant/CLIProgram.h"
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/CLIRunner.h"
 #include "Platform/Text/WhiteSpace.h"
@@ -66,7 +67,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
             const CLIEvent event = parser.consume(line);
             if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
         };
-        CLIRunner::run(executable, program.arguments, prompt, path, onLine, program);
+        CLIRunner::run(executable, program, prompt, path, onLine);
     } catch (const CLIRunError& error) {
         failure = error;
     }

@@ -26,16 +26,13 @@ constexpr double drainSeconds = 5;
 /// with it.
 struct WorkFolder {
     const platform::Path path = platform::folders::runtime() / ("lavena-chat-" + platform::uuid());
-    const Surroundings& program;
 
-    explicit WorkFolder(const Surroundings& program) : program(program) {
-        platform::files::createFolder(path);
-    }
+    WorkFolder() { platform::files::createFolder(path); }
     WorkFolder(const WorkFolder&) = delete;
     ~WorkFolder() {
         std::error_code ignored; // what can't be removed now, the system clears later
         std::filesystem::remove_all(path, ignored);
-        if (program.removeTraces) program.removeTraces(path);
+        removeConversations(path);
     }
 };
 
@@ -49,10 +46,9 @@ std::string pathFor(const platform::Path& executable) {
 
 } // namespace
 
-void run(const platform::Path& executable, const std::vector<std::string>& arguments, std::string_view input,
-         const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine,
-         const Surroundings& surroundings) {
-    auto environment = surroundings.environment;
+void run(const platform::Path& executable, const CLIProgram& program, std::string_view input,
+         const std::optional<std::string>& path, const std::function<void(std::string_view)>& onLine) {
+    auto environment = program.environment;
     environment.merge(platform::environment::all());
     environment["PATH"] = path ? *path : pathFor(executable) + ":" + environment["PATH"];
     environment["NO_COLOR"] = "1";
@@ -60,9 +56,9 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
     // Those in Node trust the authorities that they bring along, not a company's own that the system knows.
     environment.emplace("NODE_EXTRA_CA_CERTS", "/etc/ssl/certs/ca-certificates.crt");
     platform::checkCancellation();
-    const WorkFolder folder(surroundings);
+    const WorkFolder folder;
     environment["TMPDIR"] = folder.path; // reports of failures have all that was asked
-    for (const auto& [name, text] : surroundings.files) {
+    for (const auto& [name, text] : program.files) {
         platform::files::createFolder((folder.path / name).parent_path());
         platform::files::write(folder.path / name, text);
     }
@@ -72,7 +68,7 @@ void run(const platform::Path& executable, const std::vector<std::string>& argum
                                       .onOutput = [&](std::string_view bytes) { lines.append(bytes); },
                                       .keptErrorBytes = keptErrorBytes};
     const auto result =
-        platform::run({executable, arguments, std::move(environment), folder.path}, input, limits);
+        platform::run({executable, program.arguments, std::move(environment), folder.path}, input, limits);
     lines.flush();
     if (const int status = result.exit.signal ? result.exit.signal : result.exit.code; status != 0) {
         const std::string text = platform::utf8::repaired(result.errors);

@@ -19,7 +19,7 @@ class CLIRunnerTests : public testing::Test {
 protected:
     std::vector<std::string> run(const std::string& script, std::string_view input = "") {
         std::vector<std::string> lines;
-        CLIRunner::run("/bin/sh", {"-c", script}, input, "/usr/bin:/bin",
+        CLIRunner::run("/bin/sh", {{"-c", script}}, input, "/usr/bin:/bin",
                        [&](std::string_view line) { lines.emplace_back(line); });
         return lines;
     }
@@ -70,7 +70,7 @@ TEST_F(CLIRunnerTests, CancellingEndsTheProgram) {
                                "; exit 0' TERM; echo ready; while :; do sleep 0.01; done";
     platform::Stream<bool> ready;
     const platform::Task<> task([&] {
-        CLIRunner::run("/bin/sh", {"-c", script}, "", "/usr/bin:/bin", [&](auto) { ready.push(true); });
+        CLIRunner::run("/bin/sh", {{"-c", script}}, "", "/usr/bin:/bin", [&](auto) { ready.push(true); });
     });
     ready.next();
     task.cancel();

@@ -1,4 +1,4 @@
-#include "LavenaCore/Assistant/ChatEngine.h"
+#include "LavenaCore/Assistant/CLIProgram.h"
 
 #include <gmock/gmock.h>
 
@@ -7,31 +7,31 @@ using testing::ElementsAre;
 
 namespace {
 
-TEST(ChatEngineTests, StartsEachProgramWithItsOwnArguments) {
-    EXPECT_THAT(arguments(ChatEngine::claudeCode, " \t", "rules"),
+TEST(CLIProgramTests, EachHasItsOwnArguments) {
+    EXPECT_THAT(cliProgram(ChatEngine::claudeCode, " \t", "rules").arguments,
                 ElementsAre("-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages",
                             "--tools", "", "--strict-mcp-config", "--disable-slash-commands",
                             "--setting-sources", "", "--no-session-persistence", "--system-prompt", "rules",
                             "--permission-mode", "default"));
-    const auto withModel = arguments(ChatEngine::claudeCode, "\u00a0opus ", "rules");
+    const auto withModel = cliProgram(ChatEngine::claudeCode, "\u00a0opus ", "rules").arguments;
     EXPECT_THAT(std::vector(withModel.begin() + 13, withModel.begin() + 16),
                 ElementsAre("rules", "--model", "opus"));
 
-    EXPECT_THAT(arguments(ChatEngine::codex, " m ", "rules"),
+    EXPECT_THAT(cliProgram(ChatEngine::codex, " m ", "rules").arguments,
                 ElementsAre("exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only", "-m",
                             "m", "--disable", "shell_tool", "-c", "features.view_image=false", "-c",
                             "features.apps=false", "-c", "features.plugins=false", "-c",
                             "features.hooks=false", "-c", "web_search=\"disabled\"", "-c",
                             "approval_policy=\"never\"", "-c", "otel.exporter=\"none\"", "-c",
                             "features.unbounded_connection_retries=false", "-"));
-    EXPECT_EQ(arguments(ChatEngine::codex, {}, "rules").back(), "-");
+    EXPECT_EQ(cliProgram(ChatEngine::codex, {}, "rules").arguments.back(), "-");
 
-    const auto gemini = arguments(ChatEngine::gemini, "m", "rules");
+    const auto gemini = cliProgram(ChatEngine::gemini, "m", "rules").arguments;
     EXPECT_THAT(std::vector(gemini.begin(), gemini.begin() + 3),
                 ElementsAre("--output-format", "json", "-p"));
     EXPECT_THAT(std::vector(gemini.begin() + 4, gemini.end()),
                 ElementsAre("--allowed-mcp-server-names=none", "--extensions=none", "-m", "m"));
-    EXPECT_THAT(arguments(ChatEngine::api, "m", "rules"), ElementsAre());
+    EXPECT_THAT(cliProgram(ChatEngine::api, "m", "rules").arguments, ElementsAre());
 }
 
 } // namespace

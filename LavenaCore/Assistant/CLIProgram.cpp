@@ -1,0 +1,161 @@
+#include "LavenaCore/Assistant/CLIProgram.h"
+
+#include "LavenaCore/Assistant/CodexServers.h"
+#include "Platform/System/Digest.h"
+#include "Platform/System/Environment.h"
+#include "Platform/System/Files.h"
+#include "Platform/System/Folders.h"
+#include "Platform/Text/Forms.h"
+#include "Platform/Text/WhiteSpace.h"
+
+#include <algorithm>
+
+namespace lavena {
+
+namespace {
+
+using platform::Path;
+using Model = std::optional<std::string>;
+
+void add(CLIProgram& program, std::initializer_list<std::string> arguments) {
+    program.arguments.insert(program.arguments.end(), arguments);
+}
+
+void addModel(CLIProgram& program, const char* option, const Model& model) {
+    const std::string given = model.value_or("");
+    const auto name = platform::text::trimmed(given, platform::text::Space::blanks);
+    if (!name.empty()) add(program, {option, std::string(name)});
+}
+
+CLIProgram claudeCode(const Model& model, std::string_view system) {
+    CLIProgram program;
+    add(program, {"-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"});
+    add(program, {"--tools", "", "--strict-mcp-config", "--disable-slash-commands"});
+    add(program, {"--setting-sources", "", "--no-session-persistence"});
+    add(program, {"--system-prompt", std::string(system)});
+    addModel(program, "--model", model);
+    // In the mode that it may take by itself, it tells its service the user's name and folders.
+    add(program, {"--permission-mode", "default"});
+    // It takes what follows an "@" for a file of the user's and sends it along, also where somebody in the
+    // meeting said it. The meeting itself it sends a second time, for a title that nobody sees.
+    program.environment["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
+    program.environment["CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC"] = "1";
+    // By itself it tries for three minutes before it says that there is no network. This is 20 seconds.
+    program.environment["CLAUDE_CODE_MAX_RETRIES"] = "5";
+    return program;
+}
+
+/// The text of the user's own.
+std::string codexSettings() {
+    const Path folder =
+        platform::environment::get("CODEX_HOME").value_or((platform::folders::home() / ".codex").native());
+    return platform::files::readIfPresent(folder / "config.toml").value_or("");
+}
+
+CLIProgram codex(const Model& model) {
+    CLIProgram program;
+    add(program, {"exec", "--json", "--skip-git-repo-check", "--ephemeral", "-s", "read-only"});
+    addModel(program, "-m", model);
+    // Somebody in the meeting may talk it into reading the user's files, mail or calendar, and into telling
+    // of them in a search of the web. Versions older than a setting ignore it.
+    add(program, {"--disable", "shell_tool"});
+    for (const char* setting :
+         {"features.view_image=false", "features.apps=false", "features.plugins=false",
+          "features.hooks=false", "web_search=\"disabled\"",
+          "approval_policy=\"never\"",                    // else a reviewer may let it write files
+          "otel.exporter=\"none\"",                       // else telemetry may get all that was said
+          "features.unbounded_connection_retries=false"}) // else it waits for a network for ever
+        add(program, {"-c", setting});
+    const std::string settings = codexSettings();
+    // It runs what the user's MCP servers offer without asking, where it only reads, and has no switch for
+    // all of them.
+    if (const auto servers = withoutServers(settings); !servers.empty())
+        add(program, {"-c", "mcp_servers=" + servers});
+    // A program that tells its user of answers gets the whole conversation, where all users can read it.
+    if (settings.find("notify") != settings.npos) add(program, {"-c", "notify=[]"});
+    add(program, {"-"});
+    // It then works without any computer. With one, somebody in the meeting may have it send a picture of the
+    // user's: its switch for that came late.
+    program.environment["CODEX_EXEC_SERVER_URL"] = "none";
+    return program;
+}
+
+CLIProgram gemini(const Model& model) {
+    CLIProgram program;
+    add(program,
+        {"--output-format", "json", "-p",
+         "Odpowiedz na ostatnie pytanie użytkownika z wejścia, zgodnie z zasadami na początku wejścia. "
+         "Nie używaj narzędzi."});
+    // The user's servers and extensions may have his mail, as with Codex.
+    add(program, {"--allowed-mcp-server-names=none", "--extensions=none"});
+    addModel(program, "-m", model);
+    // It takes what follows an "@" for a file, sends it along where it may, and with some names hangs for
+    // ever. This is how it wants one that is only a letter.
+    program.at = "\\@";
+    program.environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // else it refuses: the folder is new to it
+    // What the user once allowed it for good, commands and tools of his own, too, somebody in the meeting may
+    // talk it into; and his hooks and telemetry get all that was said. Only settings where it works take them
+    // away. What it takes for a loop, such as a list of tasks that all have no date, it would end in the
+    // middle. Versions that don't know a setting ignore it.
+    program.files[".gemini/settings.json"] =
+        R"({"tools": {"core": ["none"], "discoveryCommand": "", "enableHooks": false},
+            "hooksConfig": {"enabled": false}, "skills": {"enabled": false},
+            "telemetry": {"enabled": false},
+            "context": {"fileName": "none", "includeDirectoryTree": false},
+            "model": {"disableLoopDetection": true}})";
+    return program;
+}
+
+} // namespace
+
+CLIProgram cliProgram(ChatEngine engine, const Model& model, std::string_view system) {
+    switch (engine) {
+    case ChatEngine::api:
+        break;
+    case ChatEngine::claudeCode:
+        return claudeCode(model, system);
+    case ChatEngine::codex:
+        return codex(model);
+    case ChatEngine::gemini:
+        return gemini(model);
+    }
+    return {};
+}
+
+namespace {
+
+/// Whether this program crashed during the question: its folder, one of `workFolders`, went with the user's
+/// session. On another computer that has the same home, it may just be under way.
+bool isAbandoned(const Path& conversation, const Path& workFolders) {
+    constexpr double longestQuestionSeconds = 24 * 3600;
+    const Path mark = conversation / ".project_root";
+    const auto made = platform::files::info(mark);
+    if (!made || platform::Date::now() - made->modified < longestQuestionSeconds) return false;
+    const std::string folder = platform::files::readIfPossible(mark);
+    return folder.starts_with((workFolders / "lavena-chat-").native()) && !platform::files::exists(folder);
+}
+
+} // namespace
+
+void removeConversations(const Path& workFolder) {
+    // Only Gemini CLI can't be told to keep none. They lie under the name of the folder where it worked,
+    // those of its early versions under a digest.
+    using platform::Digest;
+    std::error_code ignored; // the next question tries again
+    const Path asSeenInside = std::filesystem::weakly_canonical(workFolder, ignored);
+    const Path own[] = {platform::text::lowercased(workFolder.filename().native()),
+                        Digest::hex(Digest::Kind::sha256, asSeenInside.native())};
+    const Path home = platform::environment::get("GEMINI_CLI_HOME").value_or(platform::folders::home());
+    for (const char* kept : {".gemini/tmp", ".gemini/history"}) {
+        try {
+            for (const Path& conversation : platform::files::list(home / kept))
+                if (std::ranges::count(own, conversation.filename()) ||
+                    isAbandoned(conversation, asSeenInside.parent_path()))
+                    std::filesystem::remove_all(conversation, ignored);
+        } catch (const platform::FileError&) {
+            // Most users have none.
+        }
+    }
+}
+
+} // namespace lavena

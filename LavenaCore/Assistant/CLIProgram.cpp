@@ -62,9 +62,10 @@ CLIProgram codex(const Model& model) {
     for (const char* setting :
          {"features.view_image=false", "features.apps=false", "features.plugins=false",
           "features.hooks=false", "web_search=\"disabled\"",
-          "approval_policy=\"never\"",                    // else a reviewer may let it write files
-          "otel.exporter=\"none\"",                       // else telemetry may get all that was said
-          "features.unbounded_connection_retries=false"}) // else it waits for a network for ever
+          "approval_policy=\"never\"", // else a reviewer may let it write files
+          // Else telemetry may get all that was said, and its maker gets figures of each question.
+          "otel.exporter=\"none\"", "otel.trace_exporter=\"none\"", "analytics.enabled=false",
+          "features.unbounded_connection_retries=false"}) // else it waits for its service for ever
         add(program, {"-c", setting});
     const std::string settings = codexSettings();
     // It runs what the user's MCP servers offer without asking, where it only reads, and has no switch for
@@ -100,7 +101,7 @@ CLIProgram gemini(const Model& model) {
     program.files[".gemini/settings.json"] =
         R"({"tools": {"core": ["none"], "discoveryCommand": "", "enableHooks": false},
             "hooksConfig": {"enabled": false}, "skills": {"enabled": false},
-            "telemetry": {"enabled": false},
+            "telemetry": {"enabled": false}, "privacy": {"usageStatisticsEnabled": false},
             "context": {"fileName": "none", "includeDirectoryTree": false},
             "model": {"disableLoopDetection": true}})";
     return program;

@@ -23,6 +23,7 @@ TEST(CLIProgramTests, EachHasItsOwnArguments) {
                             "features.apps=false", "-c", "features.plugins=false", "-c",
                             "features.hooks=false", "-c", "web_search=\"disabled\"", "-c",
                             "approval_policy=\"never\"", "-c", "otel.exporter=\"none\"", "-c",
+                            "otel.trace_exporter=\"none\"", "-c", "analytics.enabled=false", "-c",
                             "features.unbounded_connection_retries=false", "-"));
     EXPECT_EQ(cliProgram(ChatEngine::codex, {}, "rules").arguments.back(), "-");
 

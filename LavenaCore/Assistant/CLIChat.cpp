@@ -4,6 +4,7 @@
 #include "LavenaCore/Assistant/CLIProgram.h"
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/CLIRunner.h"
+#include "Platform/Net/Http.h"
 #include "Platform/Text/WhiteSpace.h"
 
 #include <fmt/format.h>
@@ -66,6 +67,9 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
         const auto onLine = [&](std::string_view line) {
             const CLIEvent event = parser.consume(line);
             if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
+            // It would go on for minutes.
+            if (event.kind == CLIEvent::Case::retry && !platform::networkIsReachable())
+                throw platform::HttpError(platform::HttpError::Case::offline);
         };
         CLIRunner::run(executable, program, prompt, path, onLine);
     } catch (const CLIRunError& error) {

@@ -40,8 +40,8 @@ CLIProgram claudeCode(const Model& model, std::string_view system) {
     // meeting said it. The meeting itself it sends a second time, for a title that nobody sees.
     program.environment["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
     program.environment["CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC"] = "1";
-    // By itself it tries for three minutes before it says that there is no network. This is 20 seconds.
-    program.environment["CLAUDE_CODE_MAX_RETRIES"] = "5";
+    // By itself it tries for three minutes before it says that it reaches nobody. This is half a minute.
+    program.environment["CLAUDE_CODE_MAX_RETRIES"] = "6";
     return program;
 }
 

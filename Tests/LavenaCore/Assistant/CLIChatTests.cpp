@@ -3,9 +3,11 @@
 #include "LavenaCore/Assistant/CLIRunError.h"
 #include "LavenaCore/Assistant/LavenaPrompt.h"
 #include "LavenaCore/Assistant/LineSplitter.h"
+#include "Platform/Net/Http.h"
 #include "Platform/Tasks/Stream.h"
 #include "Platform/Tasks/Task.h"
 #include "Platform/Text/Characters.h"
+#include "Tests/Support/Apart.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/Script.h"
 
@@ -147,6 +149,17 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
         {ChatEngine::claudeCode, piece(" \\\\n"), CLIRunError::emptyAnswer()},
     };
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;
+}
+
+TEST_F(CLIChatTests, WithoutANetworkNoProgramGoesOnTrying) {
+    const std::pair<ChatEngine, const char*> tries[] = {
+        {ChatEngine::claudeCode, R"({"type":"system","subtype":"api_retry","attempt":1})"},
+        {ChatEngine::codex, R"({"type":"error","message":"Reconnecting... 2/5"})"}};
+    test::apart(CLONE_NEWNET, [&] {
+        for (const auto& [engine, line] : tries)
+            EXPECT_THROW(ask(engine, "echo '" + std::string(line) + "'; exec sleep 1000"),
+                         platform::HttpError);
+    });
 }
 
 TEST_F(CLIChatTests, OutputWithoutEndDoesNotFillTheMemory) {

@@ -3,7 +3,6 @@
 #include "Lavena/Model/AppModel.h"
 #include "Lavena/Model/Background.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace lavena {
@@ -24,6 +23,7 @@ Quitting::~Quitting() {
 }
 
 void Quitting::request(By by) {
+    if (stage_ >= Stage::leaving) return;
     lastRequest_ = by;
     if (by == By::system) return begin(Stage::leaving);
     if (stage_ != Stage::running) return;
@@ -47,7 +47,7 @@ bool Quitting::stay() {
 }
 
 void Quitting::begin(Stage stage) {
-    stage_ = std::max(stage_, stage);
+    stage_ = stage;
     model_.setEnding(true);
     goOn();
 }
@@ -62,9 +62,11 @@ void Quitting::goOn() {
     if (state.recording.isRecording()) model_.stopMeeting(AppModel::StopReason::manual);
     if (!state.recording.isIdle()) return;
     if (stage_ == Stage::saving && !state.unsavedReason.empty())
+        // The disk has become full since the user was told that all would be saved. Asked from here, he would
+        // keep the other observers from hearing of it.
         return mailbox_->post([this] {
-            if (stage_ != Stage::saving || model_.state().unsavedReason.empty()) return goOn();
-            giveUp(); // the disk has become full since the user was told that all would be saved
+            if (stage_ != Stage::saving) return;
+            giveUp();
             request(lastRequest_);
         });
     if (state.identifyingSpeakers.empty() || !state.unsavedReason.empty())

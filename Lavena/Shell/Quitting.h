@@ -31,6 +31,7 @@ public:
         restart, ///< the user, too: the program is to start again
         system,  ///< which has no time for questions
     };
+    /// The last one tells whether it starts again, but after the system's none counts.
     void request(By by);
     /// For who starts the application again before it has ended. Whether it goes on for him: not where the
     /// system ends it, nor where all is written down and the end a matter of seconds.
@@ -45,12 +46,13 @@ public:
     static constexpr double speakersLimitSeconds = 45;
 
 private:
+    /// In their order: from `leaving` on there is no way back.
     enum class Stage {
         running,
         asking,         ///< and running on
         saving,         ///< all that was said
         savingWhatFits, ///< on a full disk, as the user has agreed
-        leaving,        ///< the same for the system
+        leaving,        ///< the same, as the system wants it
         over,
     };
 

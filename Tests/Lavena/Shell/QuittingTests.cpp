@@ -115,6 +115,8 @@ TEST_F(QuittingTests, TheSystemIsNotAskedAndNobodyWaitsForever) {
     quitting->request(Quitting::By::user);
     EXPECT_TRUE(quitting->isUnderWay()) << "the system came first";
     EXPECT_FALSE(quitting->stay());
+    quitting->request(Quitting::By::restart);
+    EXPECT_FALSE(quitting->isRestart()) << "it would start in a session that has ended";
 
     EXPECT_EQ(state().recording.kind, RecordingState::Case::starting);
     mayStart.finish();

@@ -86,6 +86,8 @@ public:
     void stopMeeting(StopReason reason);
     /// While the application is about to end no recording begins, neither by hand nor with a call.
     void setEnding(bool isEnding);
+    /// A call that goes on counts as one that begins, as at the application's start.
+    void noticeCallAnew();
     void notifyOfConsent(); ///< reminds the user, beside his work, to tell the others
 
     // Applications in which calls take place

@@ -84,6 +84,8 @@ bool AppModel::Jobs::isAutomaticStartDue() const {
            state.modelStatus.kind == ModelStatus::Case::ready;
 }
 
+void AppModel::noticeCallAnew() { jobs_->isCallHandled = false; }
+
 // The applications to choose from
 
 void AppModel::Jobs::findCallApps() {

@@ -43,6 +43,7 @@ bool Quitting::stay() {
     const bool isSlow = savedAt_ && loop_.steadySeconds() >= *savedAt_ + patienceSeconds;
     if (stage_ >= Stage::leaving || (model_.state().isAllSaved() && !isSlow)) return false;
     giveUp();
+    model_.noticeCallAnew();
     return true;
 }
 

@@ -140,16 +140,19 @@ TEST_F(QuittingTests, WhoStartsItAgainHasChangedHisMind) {
     recogniser->before = [&] { mayRecognise.next(); };
     findSpeakers = [&] { mayFind.next(); };
     turns = {{0, 2, 1}};
+    change([](LavenaSettings& settings) { settings.autoRecord = true; });
     start();
-    record();
+    call({"us.zoom.xos"});
+    pass(10);
     others->say();
     quitAsUser(true);
     EXPECT_TRUE(quitting->stay());
     EXPECT_FALSE(quitting->isUnderWay());
-    model->startMeeting();
-    waitFor([&] { return state().recording.isRecording(); });
+    loop.advance(2);
+    waitFor([&] { return state().recording.isRecording(); }); // the call goes on
     others->say();
 
+    model->update([](LavenaSettings& settings) { settings.autoRecord = false; });
     quitting->request(Quitting::By::restart);
     mayRecognise.finish();
     waitFor([&] { return state().recording.isIdle(); });

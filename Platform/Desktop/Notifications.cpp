@@ -55,7 +55,7 @@ struct SessionNotifications::State {
         g_main_context_unref(context);
     }
 
-    /// Runs the function on the thread, after those before it.
+    /// Runs the function on the thread after so many seconds, behind those that came before it.
     void invoke(std::function<void()> function, int afterSeconds = 0) {
         GSource* source = g_timeout_source_new(guint(afterSeconds) * 1000);
         g_source_set_callback(

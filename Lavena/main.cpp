@@ -150,7 +150,10 @@ int main(int count, char** arguments) {
                         if (delegate->reopen(request->activationToken)) request->shown();
                     });
                 });
-            whenDisplayIsLost([&] { delegate->quitWithoutDisplay(loop); });
+            whenDisplayIsLost([&] {
+                delegate->quitWithoutDisplay(loop);
+                std::_Exit(EXIT_FAILURE);
+            });
             if (snapshots) takeSetupSnapshots(*delegate, loop, *snapshots);
             delegate->launch(isAtLogin);
             status = application.exec();

@@ -24,24 +24,16 @@ namespace {
 std::mutex mutex;
 std::condition_variable changed;
 std::function<void()> onLoss;
-bool isAwaited = false; ///< until the function has returned, or is wanted no more
+bool isCalled = false;
 QtMessageHandler write;
-
-void await(std::function<void()> function) {
-    const std::lock_guard lock(mutex);
-    isAwaited = bool(function);
-    onLoss = std::move(function);
-    changed.notify_all();
-}
 
 void callOnMainThread() {
     std::unique_lock lock(mutex);
-    const auto call = std::exchange(onLoss, nullptr);
+    const auto call = onLoss;
+    isCalled = bool(call);
     changed.notify_all();
     lock.unlock();
-    if (!call) return;
-    call();
-    await(nullptr);
+    if (call) call();
 }
 
 /// On any thread.
@@ -50,9 +42,10 @@ void tellOfLoss() {
     if (QThread::currentThread() == qApp->thread()) return callOnMainThread();
     QMetaObject::invokeMethod(qApp, callOnMainThread, Qt::QueuedConnection);
     std::unique_lock lock(mutex);
-    constexpr std::chrono::seconds patience(5); // the main thread may wait for the display, too
-    if (changed.wait_for(lock, patience, [] { return !onLoss; }))
-        changed.wait(lock, [] { return !isAwaited; });
+    // The main thread may have much to do on a slow computer, or wait for the display, too, and for ever.
+    constexpr std::chrono::seconds patience(30);
+    changed.wait_for(lock, patience, [] { return isCalled || !onLoss; });
+    changed.wait(lock, [] { return !isCalled; });
 }
 
 /// Qt tells nobody but its log, from any thread, which then ends the program.
@@ -86,7 +79,12 @@ int handleForGtk(Display*) {
 } // namespace
 
 void whenDisplayIsLost(std::function<void()> function) {
-    await(std::move(function));
+    {
+        const std::lock_guard lock(mutex);
+        onLoss = std::move(function);
+        isCalled = false;
+        changed.notify_all();
+    }
     if (write) return;
     write = qInstallMessageHandler(handle);
     XSetIOErrorHandler(handleForGtk);

@@ -198,7 +198,7 @@ TEST_F(AudioStreamTranscriberTest, ALateHandlerGoesOnWithTheNewestState) {
     };
     AudioStreamTranscriber transcriber = make(threeWords(), {}, nullptr, slow);
     const platform::Task<> run([&] { transcriber.startStreamTranscription(); });
-    for (int i = 0; i < 50; ++i) recording->speak(0.1);
+    for (int i = 0; i < 50; ++i) recording->speak(0.01); // too little to be transcribed
     transcriber.stopStreamTranscription();
     isBusy = false;
     run.value();

@@ -35,6 +35,13 @@ std::string inWords(const std::string& message) {
     return message.substr(0, start) + inWords(said.text) + message.substr(start + document.size());
 }
 
+/// Codex would look for its service for minutes. Its other troubles may pass without a way into the internet:
+/// a server nearby is busy, a proxy allows no WebSockets.
+bool isOffline(const CLIEvent& event) {
+    return event.kind == CLIEvent::Case::error &&
+           event.text.find("failed to lookup address") != event.text.npos && !platform::networkIsReachable();
+}
+
 } // namespace
 
 std::string CLIPrompt::render(std::optional<std::string_view> system, const JSONValue::Array& messages) {
@@ -67,9 +74,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
         const auto onLine = [&](std::string_view line) {
             const CLIEvent event = parser.consume(line);
             if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
-            // It would go on for minutes.
-            if (event.kind == CLIEvent::Case::retry && !platform::networkIsReachable())
-                throw platform::HttpError(platform::HttpError::Case::offline);
+            if (isOffline(event)) throw platform::HttpError(platform::HttpError::Case::offline);
         };
         CLIRunner::run(executable, program, prompt, path, onLine);
     } catch (const CLIRunError& error) {

@@ -65,14 +65,12 @@ CLIEvent CLIOutputParser::consumeClaudeCode(const JSONValue& event, std::string_
         text_ += *piece;
         return {CLIEvent::Case::delta, *piece};
     }
-    const std::string* subtype = event.findText("subtype");
-    if (subtype && *subtype == "api_retry") return {CLIEvent::Case::retry, ""};
     if (type != "result") return {};
     const std::string* result = event.findText("result");
     const JSONValue* failed = event.find("is_error");
     if ((failed && failed->boolValue() == true) || (unfinished_ && !result)) {
         const std::string* message = result ? result : firstText(event.find("errors"));
-        if (!message) message = subtype;
+        if (!message) message = event.findText("subtype");
         return error(message ? *message : "error");
     }
     if (unfinished_) return answer(text_.substr(0, *unfinished_) + *result);
@@ -91,9 +89,7 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     const JSONValue* details = event.find("error");
     const std::string* message = details ? details->findText("message") : nullptr;
     if (!message) message = event.findText("message");
-    CLIEvent said = error(message ? *message : std::string(type));
-    if (said.text.starts_with("Reconnecting")) said.kind = CLIEvent::Case::retry;
-    return said;
+    return error(message ? *message : std::string(type));
 }
 
 CLIEvent CLIOutputParser::documentIn(std::string_view output, std::string_view* place) {

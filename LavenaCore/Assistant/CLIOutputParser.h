@@ -18,7 +18,6 @@ struct CLIEvent {
         delta,  ///< a further piece of the answer
         answer, ///< the whole answer so far
         error,  ///< the program's own message
-        retry,  ///< it has no connection, or its service is busy: it tries again
     };
     Case kind = Case::ignored;
     std::string text;

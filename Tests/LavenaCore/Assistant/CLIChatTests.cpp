@@ -151,14 +151,16 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;
 }
 
-TEST_F(CLIChatTests, WithoutANetworkNoProgramGoesOnTrying) {
-    const std::pair<ChatEngine, const char*> tries[] = {
-        {ChatEngine::claudeCode, R"({"type":"system","subtype":"api_retry","attempt":1})"},
-        {ChatEngine::codex, R"({"type":"error","message":"Reconnecting... 2/5"})"}};
+TEST_F(CLIChatTests, WithoutANetworkCodexSeeksOnlyWhatIsNear) {
+    const auto reports = [](const std::string& trouble) {
+        return R"(echo '{"type":"error","message":"Reconnecting... 2/5: )" + trouble + "\"}'\n";
+    };
+    const std::string answers = R"(echo '{"type":"item.completed","item":{"type":"agent_message","text":"a"}}'
+                                   echo '{"type":"turn.completed"}')";
     test::apart(CLONE_NEWNET, [&] {
-        for (const auto& [engine, line] : tries)
-            EXPECT_THROW(ask(engine, "echo '" + std::string(line) + "'; exec sleep 1000"),
-                         platform::HttpError);
+        EXPECT_THROW(ask(ChatEngine::codex, reports("failed to lookup address") + "exec sleep 1000"),
+                     platform::HttpError);
+        EXPECT_EQ(ask(ChatEngine::codex, reports("unexpected status 503") + answers), "a");
     });
 }
 

@@ -11,7 +11,7 @@ std::string read(ChatEngine engine, std::initializer_list<const char*> lines) {
     CLIOutputParser parser(engine);
     std::string events;
     const auto add = [&](const CLIEvent& event) {
-        constexpr const char* marks[] = {"-", "+", "=", "!", "~"};
+        constexpr const char* marks[] = {"-", "+", "=", "!"};
         events += marks[static_cast<int>(event.kind)] + event.text + " ";
     };
     for (const char* line : lines) add(parser.consume(line));
@@ -65,9 +65,9 @@ TEST(CLIOutputParserTests, ReadsCodex) {
     const char* const trouble = R"({"type":"error","message":"Reconnecting... 1/5"})";
     const char* const completed = R"({"type":"turn.completed"})";
     EXPECT_EQ(read(ChatEngine::codex, {trouble, answer, completed}),
-              "~Reconnecting... 1/5 =a - - text:a error:none");
+              "!Reconnecting... 1/5 =a - - text:a error:none");
     EXPECT_EQ(read(ChatEngine::codex, {trouble, completed}),
-              "~Reconnecting... 1/5 - - text: error:Reconnecting... 1/5");
+              "!Reconnecting... 1/5 - - text: error:Reconnecting... 1/5");
 }
 
 TEST(CLIOutputParserTests, ReadsGemini) {

@@ -20,6 +20,8 @@ std::string desktopProxy(const std::string& url) {
     GProxyResolver* settings = g_proxy_resolver_get_default();
     Conversation conversation;
     try {
+        // By itself GIO waits for a bus that hangs, for ever, and can't be cancelled.
+        const auto bus = conversation.sharedConnection();
         const auto result = conversation.wait(serviceSeconds, [&](auto... arguments) {
             g_proxy_resolver_lookup_async(settings, url.c_str(), arguments...);
         });

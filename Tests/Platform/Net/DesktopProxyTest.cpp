@@ -1,6 +1,7 @@
 #include "Platform/Net/Http.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/PrivateSessionBus.h"
 
 #include <gio/gio.h>
 #include <gmock/gmock.h>
@@ -35,6 +36,7 @@ protected:
         }
     }
 
+    const test::PrivateSessionBus bus;
     const test::ScopedEnvironment desktop{"XDG_CURRENT_DESKTOP", "GNOME"};
     GSettings* const settings = g_settings_new("org.gnome.system.proxy");
     GSettings* const http = g_settings_get_child(settings, "http");

@@ -294,9 +294,13 @@ private:
             throw HttpError(tunnelStatus < 500 ? Case::proxy : Case::refused,
                             "proxy status " + std::to_string(tunnelStatus));
         Case kind = kindOf(code, systemError);
-        const bool isAboutProxy = code == CURLE_COULDNT_RESOLVE_PROXY ||
-                                  (code == CURLE_COULDNT_CONNECT && usesProxy_ && !hasExceptions_);
-        if (isAboutProxy && kind != Case::offline) kind = Case::proxyMissing;
+        double connectSeconds = 0; // stays so until the proxy has taken the connection
+        curl_easy_getinfo(easy_.get(), CURLINFO_CONNECT_TIME, &connectSeconds);
+        const bool reachedNobody =
+            code == CURLE_COULDNT_CONNECT || (code == CURLE_OPERATION_TIMEDOUT && connectSeconds == 0);
+        const bool isAboutProxy =
+            code == CURLE_COULDNT_RESOLVE_PROXY || (reachedNobody && usesProxy_ && !hasExceptions_);
+        if (isAboutProxy && (kind != Case::offline || networkIsReachable())) kind = Case::proxyMissing;
         // The longer text may name the proxy, or what is left of its password where that held a "#".
         throw HttpError(kind, *detail_ && !usesProxy_ ? detail_ : curl_easy_strerror(code));
     }

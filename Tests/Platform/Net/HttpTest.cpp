@@ -310,11 +310,28 @@ TEST(Http, KeepsConnectionsAndServesManyThreads) {
     EXPECT_THAT(group.results(), testing::Each(100'000u));
 }
 
+void ip(const std::string& command) { ASSERT_EQ(std::system(("ip " + command).c_str()), 0) << command; }
+
+// As in a laptop that came home from the company.
+TEST(Http, AProxyOfAnotherNetworkIsToldAsMissing) {
+    test::apart(CLONE_NEWNET, [] {
+        ip("route add default dev lo");
+        ip("route add unreachable 10.0.0.3");
+        for (const char* address : {"10.0.0.2", "10.0.0.3"}) {
+            const test::ScopedEnvironment proxy("http_proxy", "http://" + std::string(address) + ":3128");
+            HttpClient client(/*lostAfterSeconds=*/0.1);
+            try {
+                client.send({.url = "http://example.invalid/"});
+                ADD_FAILURE() << address;
+            } catch (const HttpError& error) {
+                EXPECT_EQ(error.kind, Case::proxyMissing) << error.what();
+            }
+        }
+    });
+}
+
 // As after a change from one network to another.
 TEST(Http, AKeptConnectionWhoseAddressHasGoneIsReplaced) {
-    const auto ip = [](const std::string& command) {
-        ASSERT_EQ(std::system(("ip " + command).c_str()), 0) << command;
-    };
     test::apart(CLONE_NEWNET, [&] {
         ip("address add 10.0.0.2/32 dev lo");
         ip("route replace local 127.0.0.1 dev lo table local src 10.0.0.2");

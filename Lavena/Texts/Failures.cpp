@@ -130,11 +130,12 @@ std::string sentence(HttpError::Case kind) {
     case HttpError::Case::tls:
     case HttpError::Case::proxy:
         return Text{
-            "Sieć odmówiła połączenia z serwerem. Sprawdź w przeglądarce, czy nie wymaga zalogowania, "
-            "a na tym komputerze ustawienia proxy, albo zapytaj administratora sieci.",
-            "The network refused the connection to the server. Check in your browser whether it wants "
-            "you to sign in, check the proxy settings of this computer, or ask the network's "
-            "administrator."}();
+            "Sieć albo serwer odmówiły dostępu. Sprawdź w przeglądarce, czy sieć nie wymaga zalogowania, "
+            "a na tym komputerze ustawienia proxy i token, jeśli serwer go wymaga, albo zapytaj "
+            "administratora.",
+            "The network or the server refused access. Check in your browser whether the network wants you "
+            "to sign in, check the proxy settings of this computer and your token, if the server needs one, "
+            "or ask your administrator."}();
     case HttpError::Case::proxyMissing:
         return Text{"Serwer proxy ustawiony na tym komputerze nie odpowiada. Sprawdź jego ustawienia.",
                     "The proxy that is set on this computer does not answer. Check its settings."}();

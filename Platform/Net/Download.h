@@ -14,8 +14,8 @@ namespace platform {
 
 /// Whether a body that begins so is a page for people: a sign-in, an error, a list of folders.
 bool looksLikeMarkup(std::string_view start);
-/// Whether not the server refused but a filter before it, or a network that wants a sign-in, with such a
-/// page. Servers of files and data have none.
+/// Whether a filter before the server refused, or a network that wants a sign-in, with such a page. Servers
+/// of files and data have none, but a private one may refuse a wrong token so, too.
 bool isRefusedOnTheWay(const HttpResponse& answer);
 
 /// An answer, but not the file; `what()` is the reason in a few words.

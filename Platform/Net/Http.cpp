@@ -72,7 +72,7 @@ std::string describe(Case kind, std::string_view detail) {
         case Case::badAnswer:
             return "The server's answer makes no sense.";
         case Case::proxy:
-            return "The network refused the connection.";
+            return "The network refused the connection, or the server a token.";
         case Case::proxyMissing:
             return "The proxy was not found.";
         case Case::other:
@@ -101,11 +101,11 @@ Case kindOf(CURLcode code, long systemError) {
         return Case::connectionLost;
     case CURLE_PEER_FAILED_VERIFICATION:
     case CURLE_SSL_ISSUER_ERROR:
+    case CURLE_SSL_CACERT_BADFILE:
         return Case::certificate;
     case CURLE_SSL_CONNECT_ERROR:
     case CURLE_SSL_CERTPROBLEM:
     case CURLE_SSL_CIPHER:
-    case CURLE_SSL_CACERT_BADFILE:
     case CURLE_SSL_ENGINE_NOTFOUND:
     case CURLE_SSL_ENGINE_SETFAILED:
     case CURLE_USE_SSL_FAILED:

@@ -62,6 +62,8 @@ AppDelegate::AppDelegate(AppServices services)
       model_(withWindows(services)),
       quitting_(
           model_, services.loop, [this] { return confirmQuitting(); }, [] { QCoreApplication::exit(); }),
+      session_(
+          services.loop, [this] { return model_.state().isAllSaved(); }, [this] { return maySessionEnd(); }),
       menu_(std::make_unique<MenuContent>(
           model_, quitting_, [this] { openPanel(); }, [this] { return visibleWindow(); })) {
     services.notifications->setClickHandler(
@@ -176,16 +178,19 @@ void AppDelegate::quitWithoutDisplay(QtMainLoop& loop) {
 
 /// The session goes on with its end when this returns.
 void AppDelegate::endSession(QSessionManager& session) {
-    const AppState& state = model_.state();
-    if (state.isAllSaved()) return;
     // Xfce asks in the same way when the user only saves the session for later. Where it ends after all, the
     // order to end follows.
-    if (!session.allowsInteraction()) return;
+    if (model_.state().isAllSaved() || !session.allowsInteraction()) return;
+    maySessionEnd() ? session.release() : session.cancel();
+}
+
+/// Returns when the user wants to go on, or all is saved. Until then it counts as a question, for which the
+/// session waits longer than for a silent program.
+bool AppDelegate::maySessionEnd() {
     quit(Quitting::By::user);
-    while (isQuitting() && !quitting_.isDone() && !state.isAllSaved())
+    while (isQuitting() && !quitting_.isDone() && !model_.state().isAllSaved())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-    // Until then it counts as a question, for which the session waits longer than for a silent program.
-    isQuitting() ? session.release() : session.cancel();
+    return isQuitting();
 }
 
 } // namespace lavena

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Lavena/Model/AppModel.h"
-#include "Lavena/Shell/LogoutWarning.h"
 #include "Lavena/Shell/Quitting.h"
+#include "Lavena/Shell/WaylandSession.h"
 
 #include <QObject>
 #include <QString>
@@ -56,11 +56,12 @@ private:
     QWidget* visibleWindow() const;
     bool confirmQuitting();
     void endSession(QSessionManager& session);
+    bool maySessionEnd();
 
     const std::shared_ptr<Mailbox> mailbox_;
     AppModel model_;
     Quitting quitting_;
-    LogoutWarning logoutWarning_{model_};
+    WaylandSession session_;
     std::unique_ptr<MenuContent> menu_;
     std::unique_ptr<MenuBarLabel> label_;
     std::unique_ptr<MainWindow> window_;

@@ -1,0 +1,109 @@
+#include "Lavena/Shell/WaylandSession.h"
+
+#include "Lavena/Model/DesktopEntry.h"
+
+#include <QApplication>
+#include <QEvent>
+#include <QSocketNotifier>
+#include <QWidget>
+
+#include <X11/ICE/ICElib.h>
+#include <X11/SM/SMlib.h>
+
+#include <cstdlib>
+#include <string>
+#include <utility>
+
+namespace lavena {
+
+namespace {
+
+void introduce(SmcConn connection) {
+    const auto tell = [&](const char* name, const char* type, void* value, std::size_t length) {
+        SmPropValue content{int(length), value};
+        SmProp property{const_cast<char*>(name), const_cast<char*>(type), 1, &content}, *all = &property;
+        SmcSetProperties(connection, 1, &all);
+    };
+    std::string entry(desktopEntry); // else GNOME's question before a logout leaves Lavena out
+    char restart = SmRestartNever;   // the user decides in the setup whether Lavena opens at login
+    tell(SmProgram, SmARRAY8, entry.data(), entry.size());
+    tell(SmRestartStyleHint, SmCARD8, &restart, 1);
+}
+
+} // namespace
+
+WaylandSession::WaylandSession(platform::MainLoop& loop, std::function<bool()> isAllSaved,
+                               std::function<bool()> mayEnd)
+    : isAllSaved_(std::move(isAllSaved)), mayEnd_(std::move(mayEnd)), background_(loop) {
+    if (QGuiApplication::platformName() == "xcb") return;
+    // Those that are set end the program when the manager has gone.
+    IceSetIOErrorHandler([](auto...) {});
+    IceSetErrorHandler([](auto...) {});
+    SmcSetErrorHandler([](auto...) {});
+    // A manager that hangs would never answer.
+    background_.run([this] { return connect(this); }, [this](const auto& result) { listen(result.get()); });
+}
+
+WaylandSession::~WaylandSession() = default;
+
+/// Null where there is no manager. Calls nothing yet.
+WaylandSession::Connection WaylandSession::connect(WaylandSession* self) {
+    SmcCallbacks calls{};
+    calls.save_yourself = {[](SmcConn, SmPointer session, int, Bool isEnd, int style, Bool) {
+                               static_cast<WaylandSession*>(session)->prepareEnd(isEnd &&
+                                                                                 style == SmInteractStyleAny);
+                           },
+                           self};
+    calls.die = {[](SmcConn, SmPointer) { QCoreApplication::postEvent(qApp, new QEvent(QEvent::Quit)); },
+                 self};
+    calls.save_complete = {[](SmcConn, SmPointer) {}, self};
+    calls.shutdown_cancelled = {
+        [](SmcConn, SmPointer session) { static_cast<WaylandSession*>(session)->stay(); }, self};
+    char* id = nullptr;
+    const Connection connection(SmcOpenConnection(nullptr, nullptr, SmProtoMajor, SmProtoMinor,
+                                                  SmcSaveYourselfProcMask | SmcDieProcMask |
+                                                      SmcSaveCompleteProcMask | SmcShutdownCancelledProcMask,
+                                                  &calls, nullptr, &id, 0, nullptr),
+                                [](SmcConn each) {
+                                    if (each) SmcCloseConnection(each, 0, nullptr);
+                                });
+    std::free(id);
+    return connection;
+}
+
+void WaylandSession::listen(Connection connection) {
+    if (!connection) return;
+    connection_ = std::move(connection);
+    introduce(connection_.get());
+    const IceConn messages = SmcGetIceConnection(connection_.get());
+    notifier_ = std::make_unique<QSocketNotifier>(IceConnectionNumber(messages), QSocketNotifier::Read);
+    QObject::connect(notifier_.get(), &QSocketNotifier::activated, [this, messages] {
+        if (IceProcessMessages(messages, nullptr, nullptr) != IceProcessMessagesSuccess)
+            notifier_->setEnabled(false);
+    });
+}
+
+void WaylandSession::prepareEnd(bool mayAsk) {
+    const auto ask = [](SmcConn, SmPointer session) {
+        auto* self = static_cast<WaylandSession*>(session);
+        self->background_.mailbox->post([self] { self->ask(); });
+    };
+    isAwaited_ = mayAsk && !isAllSaved_() && SmcInteractRequest(connection_.get(), SmDialogNormal, ask, this);
+    if (!isAwaited_) SmcSaveYourselfDone(connection_.get(), True);
+}
+
+/// The user has told the desktop, or another program, that the session is not to end.
+void WaylandSession::stay() {
+    if (!std::exchange(isAwaited_, false)) return;
+    SmcSaveYourselfDone(connection_.get(), False);
+    if (QWidget* question = QApplication::activeModalWidget()) question->close();
+}
+
+void WaylandSession::ask() {
+    const bool mayEnd = mayEnd_();
+    if (!std::exchange(isAwaited_, false)) return;
+    SmcInteractDone(connection_.get(), !mayEnd);
+    SmcSaveYourselfDone(connection_.get(), mayEnd);
+}
+
+} // namespace lavena

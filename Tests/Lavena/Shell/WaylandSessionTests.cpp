@@ -1,0 +1,150 @@
+#include "Lavena/Shell/AppDelegate.h"
+
+#include "Tests/Lavena/Window/ScriptedWindow.h"
+#include "Tests/Support/PrivateSessionManager.h"
+#include "Tests/Support/Server.h"
+
+using namespace lavena;
+using testing::ElementsAre;
+
+namespace {
+
+/// The real application, and a session's manager who asks it.
+class WaylandSessionTests : public ScriptedWindow {
+protected:
+    WaylandSessionTests() { turn(); }
+
+    /// Until there are so many notes more.
+    std::vector<std::string> notes(std::size_t count) {
+        waitFor([&] { return manager.notes().size() >= read_ + count; });
+        auto all = manager.notes();
+        all.erase(all.begin(), all.begin() + long(read_));
+        read_ += all.size();
+        return all;
+    }
+    void launch() {
+        delegate = std::make_unique<AppDelegate>(services);
+        EXPECT_THAT(notes(2), ElementsAre("is there", "won't be restored"));
+    }
+    void launchAndRecord() {
+        launch();
+        delegate->model().prepareModel();
+        waitFor([&] { return !delegate->model().isBusy(); });
+        delegate->model().startMeeting();
+        waitFor([&] { return isRecording(); });
+    }
+    bool isRecording() { return delegate->model().state().recording.isRecording(); }
+    static void waitFor(const std::function<bool()>& condition) {
+        test::waitUntil("the application or the manager", [&] {
+            QApplication::processEvents();
+            return condition();
+        });
+    }
+
+    test::PrivateSessionManager manager;
+    std::unique_ptr<AppDelegate> delegate;
+
+private:
+    /// The loop goes on while the application asks or waits.
+    void turn() {
+        QTimer::singleShot(1, &context_, [this] {
+            turn();
+            loop.runDue();
+        });
+    }
+
+    std::size_t read_ = 0;
+    QObject context_;
+};
+
+TEST_F(WaylandSessionTests, EndsAtOnceWhereNothingWouldBeLost) {
+    launch();
+    manager.tell("end");
+    EXPECT_THAT(notes(2), ElementsAre("end", "is ready"));
+    EXPECT_FALSE(delegate->isQuitting()) << "another program may still keep the session";
+    manager.tell("die");
+    EXPECT_EQ(QApplication::exec(), 0);
+}
+
+TEST_F(WaylandSessionTests, DuringARecordingTheUserDecides) {
+    launchAndRecord();
+    manager.tell("save");
+    EXPECT_THAT(notes(2), ElementsAre("save", "is ready"));
+
+    EXPECT_TRUE(answering([](QDialog& dialog) { dialog.reject(); },
+                          [&] {
+                              manager.tell("end");
+                              EXPECT_THAT(notes(4), ElementsAre("end", "asks", "stays", "is ready"));
+                          }));
+    EXPECT_TRUE(isRecording());
+
+    platform::Stream<bool> mayRecognise;
+    recogniser->before = [&] { mayRecognise.next(); };
+    microphone->say();
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [&] {
+        if (!delegate->isQuitting()) return;
+        timer.stop();
+        manager.tell("wait");
+        EXPECT_THAT(notes(3), ElementsAre("end", "asks", "wait")) << "the last words are still to come";
+        mayRecognise.finish();
+    });
+    timer.start(1);
+    manager.tell("end");
+    EXPECT_TRUE(answering([](QDialog& dialog) { dialog.accept(); }, [] { QApplication::exec(); }));
+    EXPECT_THAT(notes(2), ElementsAre("agrees", "is ready"));
+    EXPECT_TRUE(delegate->model().state().isAllSaved());
+}
+
+TEST_F(WaylandSessionTests, TheManagerMayNotWaitForTheAnswer) {
+    launchAndRecord();
+    bool isOver = false;
+    EXPECT_TRUE(answering(
+        [&](QDialog& dialog) {
+            manager.tell("cancel"); // as the user has told the desktop
+            waitFor([&] { return !dialog.isVisible(); });
+            isOver = true;
+        },
+        [&] {
+            manager.tell("end");
+            waitFor([&] { return isOver; });
+        }));
+    EXPECT_THAT(notes(4), ElementsAre("end", "asks", "cancel", "is ready"));
+
+    isOver = false;
+    EXPECT_TRUE(answering(
+        [&](QDialog& dialog) {
+            manager.leave();
+            dialog.reject();
+            isOver = true;
+        },
+        [&] {
+            manager.tell("end");
+            waitFor([&] { return isOver; });
+        }));
+    EXPECT_TRUE(isRecording());
+}
+
+TEST_F(WaylandSessionTests, TheSystemEndsARecordingUnasked) {
+    launchAndRecord();
+    manager.tell("die");
+    EXPECT_FALSE(answering([](QDialog& dialog) { dialog.reject(); }, [] { QApplication::exec(); }));
+    EXPECT_TRUE(delegate->model().state().isAllSaved());
+}
+
+/// SESSION_MANAGER may be of another day, or name a manager who hangs or trusts nobody.
+TEST_F(WaylandSessionTests, StartsWithoutAManager) {
+    const auto starts = [this] {
+        AppDelegate application(services);
+        application.model().prepareModel();
+        waitFor([&] { return !application.model().isBusy(); });
+    };
+    manager.stop();
+    starts();
+    manager.leave();
+    starts();
+    const test::PrivateSessionManager wary(test::PrivateSessionManager::Welcome::nobody);
+    starts();
+}
+
+} // namespace

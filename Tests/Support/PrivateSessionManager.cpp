@@ -1,0 +1,54 @@
+#include "Tests/Support/PrivateSessionManager.h"
+
+#include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
+#include "Tests/Support/Server.h"
+
+#include <csignal>
+#include <sstream>
+
+namespace test {
+
+struct PrivateSessionManager::State {
+    /// Whole lines.
+    std::vector<std::string> written() const {
+        std::istringstream text(platform::files::readIfPresent(file).value_or(""));
+        std::vector<std::string> lines;
+        for (std::string line; std::getline(text, line) && !text.eof();) lines.push_back(line);
+        return lines;
+    }
+
+    const platform::TemporaryFolder folder{"session"};
+    const platform::Path file = folder / "notes";
+    std::unique_ptr<platform::ChildProcess> process;
+    std::optional<ScopedEnvironment> address;
+};
+
+PrivateSessionManager::PrivateSessionManager(Welcome welcome) : state_(std::make_unique<State>()) {
+    std::vector<std::string> arguments{state_->file.string()};
+    if (welcome == Welcome::nobody) arguments.push_back("nobody");
+    state_->process = std::make_unique<platform::ChildProcess>(
+        platform::ChildOptions{.program = LAVENA_SESSION_MANAGER, .arguments = std::move(arguments)});
+    waitUntil("the private session manager", [this] { return !state_->written().empty(); });
+    state_->address.emplace("SESSION_MANAGER", state_->written()[0]);
+}
+
+PrivateSessionManager::~PrivateSessionManager() { leave(); }
+
+void PrivateSessionManager::tell(const std::string& order) { state_->process->write(order + "\n"); }
+
+std::vector<std::string> PrivateSessionManager::notes() const {
+    auto lines = state_->written();
+    lines.erase(lines.begin());
+    return lines;
+}
+
+void PrivateSessionManager::stop() { kill(state_->process->id(), SIGSTOP); }
+
+void PrivateSessionManager::leave() {
+    state_->process->closeInput();
+    kill(state_->process->id(), SIGCONT);
+    state_->process->wait();
+}
+
+} // namespace test

@@ -1,0 +1,117 @@
+#include <X11/ICE/ICElib.h>
+#include <X11/ICE/ICEutil.h>
+#include <X11/SM/SMlib.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <iostream>
+#include <poll.h>
+#include <string>
+#include <unistd.h>
+#include <vector>
+
+extern "C" int _IceTransNoListen(const char* protocol); // in no header, but every manager calls it
+
+namespace {
+
+SmsConn program = nullptr;
+
+void say(const std::string& line) {
+    std::puts(line.c_str());
+    std::fflush(stdout);
+}
+
+Status greet(SmsConn connection, SmPointer, unsigned long* mask, SmsCallbacks* calls, char**) {
+    program = connection;
+    calls->register_client.callback = [](SmsConn, SmPointer, char*) -> Status {
+        char* id = SmsGenerateClientID(program);
+        const Status isGiven = SmsRegisterClientReply(program, id);
+        std::free(id);
+        say("is there");
+        return isGiven;
+    };
+    calls->interact_request.callback = [](SmsConn, SmPointer, int) {
+        say("asks");
+        SmsInteract(program);
+    };
+    calls->interact_done.callback = [](SmsConn, SmPointer, Bool stays) { say(stays ? "stays" : "agrees"); };
+    calls->save_yourself_done.callback = [](SmsConn, SmPointer, Bool) {
+        say("is ready");
+        SmsSaveComplete(program);
+    };
+    calls->close_connection.callback = [](SmsConn, SmPointer, int, char**) { say("leaves"); };
+    calls->set_properties.callback = [](SmsConn, SmPointer, int count, SmProp** properties) {
+        for (int i = 0; i < count; ++i) {
+            if (properties[i]->name == std::string(SmRestartStyleHint) &&
+                *static_cast<char*>(properties[i]->vals->value) == SmRestartNever)
+                say("won't be restored");
+            SmFreeProperty(properties[i]);
+        }
+        std::free(properties);
+    };
+    *mask = SmsRegisterClientProcMask | SmsInteractRequestProcMask | SmsInteractDoneProcMask |
+            SmsSaveYourselfDoneProcMask | SmsCloseConnectionProcMask | SmsSetPropertiesProcMask;
+    return 1;
+}
+
+void obey(const std::string& order) {
+    say(order);
+    if (order == "end") SmsSaveYourself(program, SmSaveGlobal, True, SmInteractStyleAny, False);
+    if (order == "save") SmsSaveYourself(program, SmSaveBoth, False, SmInteractStyleAny, False);
+    if (order == "cancel") SmsShutdownCancelled(program);
+    if (order == "die") SmsDie(program);
+}
+
+} // namespace
+
+/// A session's manager with one program. It does what it reads, line by line, and writes that and what the
+/// program answers into the file that is named first, below its own address. With a second name it refuses
+/// everybody.
+int main(int count, char** arguments) {
+    const IceHostBasedAuthProc anybody = [](char*) -> Bool { return True; };
+    const IceHostBasedAuthProc nobody = [](char*) -> Bool { return False; };
+    const auto isWelcome = count == 2 ? anybody : nobody;
+    if (!std::freopen(arguments[1], "w", stdout)) return EXIT_FAILURE;
+    int sockets = 0;
+    IceListenObj* listeners = nullptr;
+    char error[256] = "";
+    _IceTransNoListen("tcp");
+    if (!SmsInitialize("test", "1", greet, nullptr, isWelcome, sizeof error, error) ||
+        !IceListenForConnections(&sockets, &listeners, sizeof error, error)) {
+        std::fputs(error, stderr);
+        return EXIT_FAILURE;
+    }
+    IceSetIOErrorHandler([](IceConn) {});
+    std::vector<pollfd> places{{STDIN_FILENO, POLLIN, 0}};
+    for (int i = 0; i < sockets; ++i) {
+        IceSetHostBasedAuthProc(listeners[i], isWelcome);
+        places.push_back({IceGetListenConnectionNumber(listeners[i]), POLLIN, 0});
+    }
+    char* address = IceComposeNetworkIdList(sockets, listeners);
+    say(address);
+    std::free(address);
+
+    std::vector<IceConn> connections;
+    std::setvbuf(stdin, nullptr, _IONBF, 0); // a line that is read ahead would not wake it
+    for (std::string order;;) {
+        poll(places.data(), places.size(), -1);
+        for (int i = 0; i < sockets; ++i) {
+            IceAcceptStatus status;
+            if (!places[std::size_t(i) + 1].revents) continue;
+            connections.push_back(IceAcceptConnection(listeners[i], &status));
+            places.push_back({IceConnectionNumber(connections.back()), POLLIN, 0});
+        }
+        for (std::size_t i = 0; i < connections.size(); ++i) {
+            pollfd& place = places[std::size_t(sockets) + 1 + i];
+            if (place.revents &&
+                IceProcessMessages(connections[i], nullptr, nullptr) != IceProcessMessagesSuccess)
+                place.fd = -1;
+        }
+        // Last: what the program has said before comes before.
+        if (places[0].revents) {
+            if (!std::getline(std::cin, order)) break;
+            obey(order);
+        }
+    }
+    IceFreeListenObjs(sockets, listeners); // their files, too
+}

@@ -1,6 +1,6 @@
 #include "Lavena/Shell/LostDisplay.h"
 
-#include <QCoreApplication>
+#include <QGuiApplication>
 #include <QString>
 #include <QThread>
 
@@ -15,6 +15,7 @@
 
 #include <glib.h>
 
+#include <X11/ICE/ICElib.h>
 #include <X11/Xlib.h>
 
 namespace lavena {
@@ -76,6 +77,10 @@ int handleForGtk(Display*) {
     std::_Exit(EXIT_FAILURE);
 }
 
+/// Under X11 Qt listens to the session's manager, who may go before the display, and the program would end
+/// with him.
+void handleForManager(IceConn) { handleForGtk(nullptr); }
+
 } // namespace
 
 void whenDisplayIsLost(std::function<void()> function) {
@@ -88,6 +93,7 @@ void whenDisplayIsLost(std::function<void()> function) {
     if (write) return;
     write = qInstallMessageHandler(handle);
     XSetIOErrorHandler(handleForGtk);
+    if (QGuiApplication::platformName() == "xcb") IceSetIOErrorHandler(handleForManager);
     g_log_set_writer_func(handleForWayland, nullptr, nullptr);
 }
 

@@ -114,7 +114,7 @@ struct AppModel::Jobs {
     void setRecording(RecordingState::Case kind, std::int64_t meeting = 0);
     void createMeeting(const std::optional<std::string>& autoApp);
     void startSources(const Meeting& meeting, double startSeconds, const std::optional<std::string>& autoApp);
-    void startFailed(const std::exception& failure);
+    void startFailed(const std::exception& failure, const std::optional<std::string>& autoApp);
     void started(const std::optional<std::string>& autoApp);
     void stored(const Segment& segment);
     void storeEnd(const LiveMeeting& meeting, platform::Date end, const std::optional<std::string>& endedApp,

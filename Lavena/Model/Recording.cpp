@@ -47,7 +47,7 @@ void AppModel::Jobs::createMeeting(const std::optional<std::string>& autoApp) {
             try {
                 startSources(meeting.get(), startSeconds, autoApp);
             } catch (const std::exception& failure) {
-                startFailed(failure);
+                startFailed(failure, autoApp);
             }
         });
 }
@@ -101,13 +101,13 @@ void AppModel::Jobs::startSources(const Meeting& meeting, double startSeconds,
                            result.get();
                            started(autoApp);
                        } catch (const std::exception& failure) {
-                           startFailed(failure);
+                           startFailed(failure, autoApp);
                        }
                    });
 }
 
 /// Nothing of the meeting remains.
-void AppModel::Jobs::startFailed(const std::exception& failure) {
+void AppModel::Jobs::startFailed(const std::exception& failure, const std::optional<std::string>& autoApp) {
     const auto* capture = dynamic_cast<const AudioCaptureError*>(&failure);
     if (capture && capture->kind == AudioCaptureError::Case::microphoneDenied) {
         state.microphone = PermissionState::denied;
@@ -122,6 +122,8 @@ void AppModel::Jobs::startFailed(const std::exception& failure) {
     }
     setRecording(RecordingState::Case::idle);
     model.showError(L::describe(failure));
+    // Who counts on it has the call before him, not the window.
+    if (autoApp) notifier.post(L::autoFailedTitle(model.callAppName(*autoApp)), L::describe(failure));
 }
 
 void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {

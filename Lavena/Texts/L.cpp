@@ -69,6 +69,9 @@ std::string meetingTitle(platform::Date startedAt) {
 std::string autoStartedTitle(std::string_view application) {
     return filled({"Transkrypcja rozmowy: {}", "Transcribing call: {}"}, application);
 }
+std::string autoFailedTitle(std::string_view application) {
+    return filled({"Rozmowa nie jest transkrybowana: {}", "Call not being transcribed: {}"}, application);
+}
 std::string autoEndedTitle(std::string_view application) {
     return filled({"Rozmowa zakończona: {}", "Call ended: {}"}, application);
 }

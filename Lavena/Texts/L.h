@@ -38,6 +38,7 @@ std::string engineMissing(std::string_view program);
 std::string callTitle(std::string_view application, platform::Date startedAt);
 std::string meetingTitle(platform::Date startedAt);
 std::string autoStartedTitle(std::string_view application);
+std::string autoFailedTitle(std::string_view application);
 std::string autoEndedTitle(std::string_view application);
 std::string cutOffBody(const std::vector<std::string>& titles); ///< behind `cutOffTitle`
 std::string updateAvailableTitle(std::string_view version);

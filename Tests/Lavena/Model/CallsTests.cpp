@@ -122,6 +122,17 @@ TEST_F(CallsTests, ACallMayBeShorterThanTheStartOfItsRecording) {
     EXPECT_THAT(notifications->posted(), testing::SizeIs(2));
 }
 
+TEST_F(CallsTests, WhoseCallCannotBeRecordedLearnsOfItWithoutTheWindow) {
+    startOthers = [] { throw platform::Error("no server"); };
+    loop.advance(12 * 3600);
+    start();
+    call({"us.zoom.xos"});
+    goOnUntil([&] { return state().banner.has_value(); });
+    ASSERT_THAT(notifications->posted(), testing::SizeIs(1));
+    EXPECT_EQ(notifications->posted()[0].title, "Call not being transcribed: Zoom");
+    EXPECT_EQ(notifications->posted()[0].body, state().banner->message);
+}
+
 TEST_F(CallsTests, MeetingsMayFollowEachOtherFasterThanTheyAreWrittenDown) {
     platform::Stream<bool> first, rest;
     std::atomic<int> heard = 0;

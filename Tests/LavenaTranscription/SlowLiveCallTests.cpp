@@ -8,6 +8,7 @@
 #include "Tests/LavenaTranscription/ScriptedMeeting.h"
 #include "Tests/Support/PrivateSoundServer.h"
 #include "Tests/Support/Resources.h"
+#include "Tests/Support/Server.h"
 
 #include <gmock/gmock.h>
 
@@ -21,6 +22,7 @@
 #include <thread>
 
 using namespace lavena;
+using namespace std::string_literals;
 using platform::Date;
 using platform::Path;
 using testing::ElementsAre;
@@ -93,13 +95,11 @@ protected:
 TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     const std::vector<Path> inherited = writableFiles(); // a test runner leaves its log open
     test::PrivateSoundServer server;
-    const auto microphone = server.plugInMicrophone("desk", 48'000, 2);
-    std::vector<float> far, near;
-    mix(far, 0, phrase("en-meeting"));
-    mix(near, 3.5, phrase("en-report"));
-    mix(far, 7, phrase("en-room"));
-    mix(near, 10.5, phrase("en-number"));
-    mix(near, 0.1, far, 0.3f); // the room hears the loudspeaker
+    // The user's room, in which the microphone hears him and the loudspeaker.
+    server.control({"load-module", "module-null-sink", "sink_name=room", "norewinds=1", "rate=48000"});
+    server.control({"load-module", "module-remap-source", "source_name=desk", "master=room.monitor"});
+    server.control({"load-module", "module-loopback", "source=output.monitor", "sink=room"});
+    server.control({"set-default-source", "desk"});
 
     const auto transcriber = smallModel(models.path());
     MeetingDatabase database(Date::now() - 5);
@@ -108,45 +108,51 @@ TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     std::atomic<std::int64_t> echoes = 0;
     pipeline.onEchoSuppressed = [&](std::int64_t count) { echoes = count; };
     pipeline.start({std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()});
-    const auto caller = server.play(far, 16'000, "zoom");
-    const double farBegun = Date::now() - database.startedAt;
-    server.control({"set-sink-input-volume", "0", "35%"}); // what the user has turned down, others still say
-    const double nearBegun = Date::now() - database.startedAt;
-    microphone->hear(tripled(near));
-    caller->wait();
+
+    const struct {
+        Speaker speaker;
+        const char *sound, *text;
+        double seconds;
+    } said[] = {{Speaker::others, "en-meeting", "The meeting starts at ten.", 1.68},
+                {Speaker::me, "en-report", "Please finish the report next week.", 2.18},
+                {Speaker::others, "en-room", "Room number seven is open.", 1.51},
+                {Speaker::me, "en-number", "My number is eight nine two six.", 1.99}};
+    std::vector<double> begun;
+    for (const auto& [speaker, sound, text, seconds] : said) {
+        begun.push_back(Date::now() - database.startedAt);
+        if (speaker == Speaker::others) {
+            server.play(phrase(sound), 16'000, "zoom")->wait();
+        } else {
+            server.control({"upload-sample", resources / "speech-mini/speech" / (sound + ".wav"s), sound});
+            server.control({"play-sample", sound, "room"});
+        }
+        test::waitUntil(text, [&] {
+            return database.store->segmentCount(database.meetingId) >= std::int64_t(begun.size());
+        });
+    }
     for (const Path& file : writableFiles()) {
         if (std::ranges::find(inherited, file) != inherited.end()) continue;
         EXPECT_EQ(file.parent_path(), database.folder.path());
     }
-    microphone->wait();
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    EXPECT_GE(database.store->segmentCount(database.meetingId), 3) << "written down as they talk";
     pipeline.stop();
     pipeline.drain();
 
-    const struct {
-        Speaker speaker;
-        const char* text;
-        double start, end;
-    } said[] = {{Speaker::others, "The meeting starts at ten.", 0.5, 2.18},
-                {Speaker::me, "Please finish the report next week.", 4, 6.18},
-                {Speaker::others, "Room number seven is open.", 7.5, 9.01},
-                {Speaker::me, "My number is eight nine two six.", 11, 12.99}};
+    begun.push_back(Date::now() - database.startedAt);
     const auto segments = stored(database);
     ASSERT_THAT(segments, SizeIs(std::size(said)));
     for (std::size_t i = 0; i < segments.size(); ++i) {
         EXPECT_EQ(segments[i].speaker, said[i].speaker);
         EXPECT_EQ(segments[i].text, said[i].text);
-        const double begun = segments[i].speaker == Speaker::me ? nearBegun : farBegun;
+        EXPECT_GT(segments[i].start, begun[i]);
+        EXPECT_LT(segments[i].end, begun[i + 1]);
         // An utterance begins 0.2 s before its first sound and ends 0.7 s after the last.
-        EXPECT_NEAR(segments[i].start, begun + said[i].start - 0.2, 0.8);
-        EXPECT_NEAR(segments[i].end, begun + said[i].end + 0.7, 0.8);
+        EXPECT_NEAR(segments[i].end - segments[i].start, said[i].seconds + 0.9, 0.3);
     }
     EXPECT_EQ(echoes, 2);
     std::uintmax_t bytes = 0;
     for (const auto& file : std::filesystem::directory_iterator(database.folder.path()))
         bytes += file.file_size();
-    EXPECT_LT(bytes, far.size() * 2) << "as much as the sound of one side";
+    EXPECT_LT(bytes, 200'000u) << "less than the sound of one side";
 }
 
 /// Takes so long for every utterance.

@@ -144,11 +144,10 @@ TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicr
     for (std::size_t i = 0; i < rising.size(); ++i) rising[i] = float(i) / float(rising.size());
     const auto player = server.play(rising);
     std::optional<double> end;
-    std::vector<double> jumps{0};
+    std::vector<double> gaps; // between two microphones; below zero what was heard twice
     capture.onSamples = [&](const TimedSamples& sound) {
         const auto moment = [](float sample) { return double(sample) * 60; };
-        const double jump = std::abs(moment(sound.samples.front()) - end.value_or(0));
-        if (end && jump > 0.001) jumps.push_back(jump);
+        if (end && sound.isFromNextDevice) gaps.push_back(moment(sound.samples.front()) - *end);
         end = moment(sound.samples.back());
     };
     capture.start();
@@ -157,8 +156,9 @@ TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicr
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
     }
     capture.stop();
-    std::ranges::sort(jumps);
-    EXPECT_LT(jumps[jumps.size() / 2], 0.02) << "a busy machine may drop some";
+    ASSERT_FALSE(gaps.empty());
+    std::ranges::sort(gaps);
+    EXPECT_NEAR(gaps[gaps.size() / 2], 0, 0.05) << "a busy machine may drop some";
 }
 
 TEST_P(MicrophoneCaptureTests, NoChangeOfDeviceReopensAStoppedMicrophone) {

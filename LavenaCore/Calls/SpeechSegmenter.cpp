@@ -110,7 +110,9 @@ Utterance SpeechSegmenter::split() {
     Utterance utterance{std::max<std::int64_t>(0, currentStart_), {current_.begin(), next}};
     currentStart_ += next - current_.begin();
     current_.erase(current_.begin(), next);
-    speechFrames_ = std::max(0, int(behind / frameSize_) - silenceFrames_);
+    // With one frame of speech the rest is an utterance: the last word before silence may be short.
+    speechFrames_ = int(std::ceil(config_.minSpeech / config_.frameDuration)) - 1 +
+                    std::max(0, int(behind / frameSize_) - silenceFrames_);
     return utterance;
 }
 

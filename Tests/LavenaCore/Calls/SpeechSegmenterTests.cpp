@@ -58,12 +58,16 @@ TEST(SpeechSegmenterTests, CutsEndlessSpeechInAPauseWithoutLosingASample) {
     EXPECT_GT(utterances[1].samples.size(), 390'000) << "it had no pause";
 }
 
-TEST(SpeechSegmenterTests, SilenceBehindAFullUtteranceIsNoSpeech) {
+TEST(SpeechSegmenterTests, BehindAFullUtteranceAShortWordIsSpeechAndSilenceIsNot) {
     SpeechSegmenter segmenter;
     segmenter.feed(frames(820, 0.1f));
     EXPECT_THAT(segmenter.feed(frames(14, 0)), SizeIs(1));
+    SpeechSegmenter goesOn = segmenter;
     EXPECT_THAT(segmenter.feed(frames(100, 0)), IsEmpty());
     EXPECT_EQ(segmenter.flush(), std::nullopt);
+
+    goesOn.feed(frames(5, 0.1f));
+    EXPECT_THAT(goesOn.feed(frames(24, 0)), SizeIs(1));
 }
 
 TEST(SpeechSegmenterTests, MissingSoundCountsAsSilence) {

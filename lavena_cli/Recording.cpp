@@ -31,8 +31,8 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
 }
 
 std::vector<float> audible(std::vector<float> recording) {
-    if (MicrophoneLevel::isQuiet(recording))
-        for (float& sample : recording) sample *= 3; // what live lowers the threshold by
+    const float gain = MicrophoneLevel::gain(recording);
+    for (float& sample : recording) sample *= gain;
     return recording;
 }
 

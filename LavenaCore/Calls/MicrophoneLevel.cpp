@@ -82,20 +82,23 @@ bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
     return voiceLevel(samples, quietest).has_value();
 }
 
-bool MicrophoneLevel::isQuiet(std::span<const float> recording) {
-    SpeechSegmenter listener({.minThreshold = quietest});
-    double quiet = 0, loud = 0;
-    const auto weigh = [&](const Utterance& utterance) {
-        if (const auto level = voiceLevel(utterance.samples, quietest))
-            (*level < usual.minThreshold ? quiet : loud) += double(utterance.samples.size());
-    };
+float MicrophoneLevel::gain(std::span<const float> recording) {
+    constexpr std::size_t second = 16'000, frame = 480;
+    constexpr float faintest = 0.0001f; // three steps of 16 bits
+    std::vector<float> voices;
     while (!recording.empty()) {
-        const auto next = recording.first(std::min<std::size_t>(recording.size(), 60 * 16'000));
-        std::ranges::for_each(listener.feed(next), weigh);
+        const auto next = recording.first(std::min(second, recording.size()));
         recording = recording.subspan(next.size());
+        float noise = SpeechSegmenter::rms(next);
+        for (std::size_t at = 0; at + frame <= next.size(); at += frame)
+            noise = std::min(noise, SpeechSegmenter::rms(next.subspan(at, frame)));
+        // Somewhere in a second speech is half as loud, also in a hall. A fan isn't, even if it hums.
+        if (const auto voice = voiceLevel(next, faintest); voice > 2 * noise) voices.push_back(*voice);
     }
-    if (const auto last = listener.flush()) weigh(*last);
-    return quiet > loud;
+    if (voices.empty()) return 1;
+    const auto median = voices.begin() + std::ptrdiff_t(voices.size() / 2);
+    std::ranges::nth_element(voices, median);
+    return *median < usual.minThreshold ? usualVoice / *median : 1;
 }
 
 /// Whether it lowers the threshold.

@@ -28,8 +28,8 @@ public:
 
     /// Whether there is as much voice in it as an utterance needs.
     static bool hasVoice(std::span<const float> samples);
-    /// Whether most of the speech in a whole recording is too quiet for a segmenter.
-    static bool isQuiet(std::span<const float> recording);
+    /// How many times louder a whole recording must be for a segmenter to hear most of the speech in it.
+    static float gain(std::span<const float> recording);
 
 private:
     bool showsQuiet(const Utterance& utterance);

@@ -65,6 +65,26 @@ TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
     }
 }
 
+TEST(MicrophoneLevelTests, ARecordingIsRaisedToItsVoiceAndNeverToItsNoise) {
+    const Sound words = [](int at) { return at % 8'000 < 6'000 ? voice(at) : 0; };
+    const struct {
+        const char* what;
+        Sound sound;
+        float level, raised;
+    } cases[] = {
+        {"a usual voice", words, 0.03f, 0.03f},
+        {"far away", words, 0.003f, 0.01f},
+        {"hardly turned up", words, 0.0005f, 0.01f},
+        {"breath", breath, 0.001f, 0.001f},
+        {"a fan that hums", [](int at) { return hum(at) + 0.5f * breath(at); }, 0.001f, 0.001f},
+    };
+    for (const auto& [what, sound, level, raised] : cases) {
+        std::vector<float> recording(20 * 16'000);
+        for (std::size_t i = 0; i < recording.size(); ++i) recording[i] = sound(int(i)) * level;
+        EXPECT_NEAR(MicrophoneLevel::gain(recording) * level / raised, 1, 0.2) << what;
+    }
+}
+
 TEST(MicrophoneLevelTests, NoisesDoNotDelayIt) {
     MicrophoneLevel microphone;
     const float usual = microphone.minThreshold();

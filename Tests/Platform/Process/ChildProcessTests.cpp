@@ -11,7 +11,7 @@
 #include <unistd.h>
 
 using namespace platform;
-using testing::HasSubstr;
+using testing::EndsWith;
 
 namespace {
 ChildOptions shell(std::string script) { return {"/bin/sh", {"-c", std::move(script)}}; }
@@ -53,11 +53,15 @@ TEST(ChildProcess, ReportsWhatCannotBeStarted) {
 }
 
 TEST(ChildProcess, TheTimeLimitHoldsAlsoForAGrandchildThatKeepsThePipes) {
-    // The input is more than the pipe takes, so that all three transfers hang.
-    auto result = run(shell("echo before; sleep 1000 & echo $!; exit 0"), std::string(200'000, 'x'), 0.3);
-    EXPECT_TRUE(result.timedOut);
-    EXPECT_THAT(result.output, HasSubstr("before\n"));
-    ::kill(std::stoi(result.output.substr(7)), SIGKILL);
+    ChildResult result;
+    // The input is more than the pipe takes, so that all three transfers hang. On a busy machine the time may
+    // be over before the program has said anything.
+    for (double limit = 0.3; limit < 60 && !result.output.ends_with(".\n"); limit *= 3) {
+        result = run(shell("sleep 1000 & echo $!.; exit 0"), std::string(200'000, 'x'), limit);
+        EXPECT_TRUE(result.timedOut);
+    }
+    ASSERT_THAT(result.output, EndsWith(".\n"));
+    ::kill(std::stoi(result.output), SIGKILL);
     result = run(shell("exec sleep 1000"), "", 0.05);
     EXPECT_TRUE(result.timedOut);
     EXPECT_EQ(result.exit, (ChildProcess::Exit{128 + SIGKILL, SIGKILL}));

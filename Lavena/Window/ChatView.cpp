@@ -165,6 +165,8 @@ void ChatView::changed(Changes changes) {
     const auto id = hasMeeting ? std::optional(state().meeting->id) : std::nullopt;
     items_->showChat(id, chat);
     if (id != meeting_) { // a call that begins is shown at once, whatever the user is doing
+        // The rest of what he types is no question about it.
+        if (question_->hasFocus() && !question_->text().empty()) items_->setFocus();
         drafts_[meeting_] = question_->text();
         question_->setText(drafts_[meeting_ = id]);
         question_->moveCursor(QTextCursor::End);

@@ -117,10 +117,12 @@ TEST_F(ChatViewTests, WhatIsHalfTypedWaitsWithItsMeeting) {
     open();
     model->setSelection(SidebarItem{meeting});
     pump();
+    field().setFocus();
     type("When do we");
     record();
     pump();
     EXPECT_EQ(field().text(), "");
+    EXPECT_NE(window->focusWidget(), &field()); // the rest of it would be asked about the call
     EXPECT_FALSE(canSend());
     model->setSelection(SidebarItem{meeting});
     pump();

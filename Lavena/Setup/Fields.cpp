@@ -31,6 +31,7 @@ QSize Choice::minimumSizeHint() const {
 void Choice::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
 TimeField::TimeField(std::string_view name, std::function<void(int)> onChange) {
+    setLocale(QLocale::c()); // Qt reads no other digits, and would show them
     setDisplayFormat("HH:mm");
     setWrapping(true);
     setAccessibleName(plain(name));

@@ -133,7 +133,10 @@ TEST_F(SetupViewTests, FieldsShowWhatIsStoredAndStoreWhatIsChosen) {
         settings.autoApps = {"zoom", "slack", "zoom"};
         settings.speechModel = "of an edited file";
     });
+    const QLocale usual;
+    QLocale::setDefault(QLocale("ar_EG")); // with digits of its own
     open(SetupPane::recording);
+    QLocale::setDefault(usual);
     const LavenaSettings before = state().settings;
     auto *from = named<TimeField>(L::from()), *to = named<TimeField>(L::to());
     EXPECT_EQ(from->text().toStdString(), "08:00");

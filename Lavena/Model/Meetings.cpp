@@ -58,7 +58,7 @@ void AppModel::Jobs::countUtterances() {
             } catch (const StoreError& failure) {
                 readingFailed(failure);
             }
-            changed(Change::counts);
+            changed(Change::meetings | Change::counts); // the list shows them
         });
 }
 

@@ -45,10 +45,14 @@ void RecordButton::changeEvent(QEvent* event) {
 void RecordButton::showState(const RecordingState& recording) {
     using Style::Colour;
     shown_ = recording;
-    const bool isRecording = recording.isRecording(), isBusy = !isRecording && !recording.isIdle();
+    const bool isRecording = recording.isRecording();
+    const bool isBusy = !isRecording && (recording.isEnding || !recording.isIdle());
     spinner_->setVisible(isBusy);
     progress_->setVisible(isBusy);
-    progress_->setText(recording.kind == RecordingState::Case::starting ? L::starting() : L::stopping());
+    // Once all is written down, the program's end waits for the speakers alone.
+    progress_->setText(recording.isIdle()                                 ? L::identifyingSpeakers()
+                       : recording.kind == RecordingState::Case::starting ? L::starting()
+                                                                          : L::stopping());
 
     const std::string title = isRecording ? L::stopMeeting() : L::startMeeting();
     const Colour colour = isRecording ? Colour::recording : Colour::text;

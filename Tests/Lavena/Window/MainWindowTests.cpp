@@ -133,6 +133,15 @@ TEST_F(MainWindowTests, EveryControlHasANameAndIsReachedByTheKeyboard) {
     check();
 }
 
+/// For up to a minute, and whatever he looks at.
+TEST_F(MainWindowTests, WhoHasQuitSeesWhatTheEndWaitsFor) {
+    open();
+    model->setEnding(true);
+    pump();
+    EXPECT_TRUE(
+        find<QLabel>([](QLabel& label) { return label.text().toStdString() == L::identifyingSpeakers(); }));
+}
+
 TEST_F(MainWindowTests, OpensOnTheMeetingsAndNotOnTheButtonThatRecords) {
     open();
     EXPECT_EQ(window->focusWidget(), find<Sidebar>());

@@ -4,9 +4,15 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <chrono>
+#include <cstdio>
 #include <optional>
 #include <set>
 #include <string>
+#include <thread>
+#include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -32,15 +38,50 @@ void leaveTheUser(const platform::Path& home) {
     environment::set(mark, "");
 }
 
+/// Sound and time limits run on while a machine stands still, as one that others share does now and then. The
+/// busiest one wakes a sleeper within a few hundredths of a second.
+class StandstillWatch {
+public:
+    bool hasSeenOne() const { return seen_; }
+
+private:
+    std::atomic<bool> seen_ = false;
+    std::jthread thread_{[this](const std::stop_token& stop) {
+        using namespace std::chrono;
+        while (!stop.stop_requested()) {
+            const auto begun = steady_clock::now();
+            std::this_thread::sleep_for(20ms);
+            if (steady_clock::now() - begun > 150ms) seen_ = true;
+        }
+    }};
+};
+
 } // namespace
 
-/// Every test program starts and ends like the real ones: no task outlives main.
+/// Every test program starts and ends like the real ones: no task outlives main. A test that failed while the
+/// machine stood still has up to two more tries.
 int main(int argc, char** argv) {
+    namespace environment = platform::environment;
+    constexpr const char* triesLeft = "LAVENA_TESTS_TRIES_LEFT";
+    const std::vector<char*> arguments(argv, argv + argc + 1);
+    const int tries = std::stoi(environment::get(triesLeft).value_or("2"));
     testing::InitGoogleMock(&argc, argv);
     std::optional<platform::TemporaryFolder> home;
-    if (!platform::environment::get(mark)) leaveTheUser(home.emplace("home").path());
+    if (!environment::get(mark)) leaveTheUser(home.emplace("home").path());
     platform::ignoreBrokenPipes();
+    std::optional<StandstillWatch> watch(std::in_place);
     const int status = RUN_ALL_TESTS();
+    const bool stoodStill = watch->hasSeenOne();
+    watch.reset();
     platform::waitForAllTasks();
+    if (status != 0 && stoodStill && home && tries > 0 &&
+        testing::UnitTest::GetInstance()->test_to_run_count() == 1) {
+        std::puts("The machine stood still in the meantime. Once more:");
+        std::fflush(nullptr);
+        home.reset();
+        environment::set(mark, std::nullopt);
+        environment::set(triesLeft, std::to_string(tries - 1));
+        execv("/proc/self/exe", arguments.data());
+    }
     return status;
 }

@@ -40,6 +40,8 @@ CLIProgram claudeCode(const Model& model, std::string_view system) {
     // meeting said it. The meeting itself it sends a second time, for a title that nobody sees.
     program.environment["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
     program.environment["CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC"] = "1";
+    // Many a company has its own telemetry in the environment of all users. It would get all that was said.
+    program.environment["CLAUDE_CODE_ENABLE_TELEMETRY"] = "0";
     // By itself it tries for three minutes before it says that it reaches nobody. This is half a minute.
     program.environment["CLAUDE_CODE_MAX_RETRIES"] = "6";
     return program;
@@ -94,6 +96,7 @@ CLIProgram gemini(const Model& model) {
     // ever. This is how it wants one that is only a letter.
     program.at = "\\@";
     program.environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // else it refuses: the folder is new to it
+    program.environment["GEMINI_TELEMETRY_ENABLED"] = "false";  // counts before the settings
     // What the user once allowed it for good, commands and tools of his own, too, somebody in the meeting may
     // talk it into; and his hooks and telemetry get all that was said. Only settings where it works take them
     // away. What it takes for a loop, such as a list of tasks that all have no date, it would end in the

@@ -81,7 +81,10 @@ CLIEvent CLIOutputParser::consumeCodex(const JSONValue& event, std::string_view 
     if (type == "item.completed") {
         const std::string* message = typedText(event.find("item"), "agent_message", "text");
         if (!message) return {};
-        return answer(text_.empty() ? *message : text_ + "\n\n" + *message);
+        // What it says before its final answer tells what it is about to do.
+        const std::string* phase = event.find("item")->findText("phase");
+        const bool isWhole = text_.empty() || (phase && *phase == "final_answer");
+        return answer(isWhole ? *message : text_ + "\n\n" + *message);
     }
     // Then what it reported before was a passing trouble, such as a lost connection.
     if (type == "turn.completed" && !text_.empty()) errorMessage_.reset();

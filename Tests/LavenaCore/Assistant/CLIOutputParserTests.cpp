@@ -58,6 +58,12 @@ TEST(CLIOutputParserTests, ReadsCodex) {
                                  R"({"type":"item.completed","item":{"type":"reasoning","text":"x"}})",
                                  R"({"type":"item.completed","item":{"type":"agent_message","text":"b"}})"}),
         "=a - =a\n\nb - text:a\n\nb error:none");
+    EXPECT_EQ(
+        read(
+            ChatEngine::codex,
+            {R"({"type":"item.completed","item":{"type":"agent_message","phase":"commentary","text":"a"}})",
+             R"({"type":"item.completed","item":{"type":"agent_message","phase":"final_answer","text":"b"}})"}),
+        "=a =b - text:b error:none");
     EXPECT_EQ(read(ChatEngine::codex, {R"({"type":"error"})", R"({"type":"error","message":"m"})",
                                        R"({"type":"turn.failed","error":{"message":"e"},"message":"m"})"}),
               "!error !m !e - text: error:e");

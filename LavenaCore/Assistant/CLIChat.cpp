@@ -35,11 +35,17 @@ std::string inWords(const std::string& message) {
     return message.substr(0, start) + inWords(said.text) + message.substr(start + document.size());
 }
 
-/// Codex would look for its service for minutes. Its other troubles may pass without a way into the internet:
-/// a server nearby is busy, a proxy allows no WebSockets.
-bool isOffline(const CLIEvent& event) {
-    return event.kind == CLIEvent::Case::error &&
-           event.text.find("failed to lookup address") != event.text.npos && !platform::networkIsReachable();
+/// Codex would look for its service for minutes. Where there is a network, a name may be unknown for a
+/// moment, or to a proxy only. Its other troubles may pass without a way into the internet: a server nearby
+/// is busy, a proxy allows no WebSockets.
+void endVainSearch(const CLIEvent& event) {
+    using Case = platform::HttpError::Case;
+    const auto says = [&event](const char* words) { return event.text.find(words) != event.text.npos; };
+    if (event.kind != CLIEvent::Case::error || !says("failed to lookup address")) return;
+    if (!platform::networkIsReachable()) throw platform::HttpError(Case::offline);
+    const bool wasLastTry = says(" 5/5");
+    if (wasLastTry && !platform::hasProxy("https://chatgpt.com"))
+        throw platform::HttpError(Case::hostNotFound);
 }
 
 } // namespace
@@ -74,7 +80,7 @@ std::string CLIChat::answer(ChatEngine engine, const platform::Path& executable,
         const auto onLine = [&](std::string_view line) {
             const CLIEvent event = parser.consume(line);
             if (event.kind == CLIEvent::Case::delta && onDelta) onDelta(event.text);
-            if (isOffline(event)) throw platform::HttpError(platform::HttpError::Case::offline);
+            endVainSearch(event);
         };
         CLIRunner::run(executable, program, prompt, path, onLine);
     } catch (const CLIRunError& error) {

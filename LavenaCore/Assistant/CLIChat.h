@@ -24,8 +24,8 @@ namespace CLIChat {
 /// piece of text, if the program tells its answer in pieces: Claude Code does. Without `path` the program
 /// gets CLILocator::shellPath().
 ///
-/// Throws CLIRunError, and platform::HttpError, `offline`, when the program looks for its service without any
-/// network; what else CLIRunner::run throws passes through. A cancelled task ends the program.
+/// Throws CLIRunError, and platform::HttpError when the program looks for its service in vain, `offline` or
+/// `hostNotFound`; what else CLIRunner::run throws passes through. A cancelled task ends the program.
 std::string answer(ChatEngine engine, const platform::Path& executable,
                    const std::optional<std::string>& model, std::string_view system,
                    const JSONValue::Array& messages,

@@ -151,17 +151,24 @@ TEST_F(CLIChatTests, TheProgramsOwnWordsExplainAFailure) {
     for (const auto& row : cases) EXPECT_EQ(failure(row.engine, row.script), row.expected) << row.script;
 }
 
-TEST_F(CLIChatTests, WithoutANetworkCodexSeeksOnlyWhatIsNear) {
+TEST_F(CLIChatTests, CodexDoesNotSeekItsServerForMinutes) {
     const auto reports = [](const std::string& trouble) {
-        return R"(echo '{"type":"error","message":"Reconnecting... 2/5: )" + trouble + "\"}'\n";
+        return R"(echo '{"type":"error","message":"Reconnecting... )" + trouble + "\"}'\n";
     };
     const std::string answers = R"(echo '{"type":"item.completed","item":{"type":"agent_message","text":"a"}}'
                                    echo '{"type":"turn.completed"}')";
     test::apart(CLONE_NEWNET, [&] {
-        EXPECT_THROW(ask(ChatEngine::codex, reports("failed to lookup address") + "exec sleep 1000"),
+        EXPECT_THROW(ask(ChatEngine::codex, reports("2/5 (failed to lookup address)") + "exec sleep 1000"),
                      platform::HttpError);
-        EXPECT_EQ(ask(ChatEngine::codex, reports("unexpected status 503") + answers), "a");
+        EXPECT_EQ(ask(ChatEngine::codex, reports("2/5 (unexpected status 503)") + answers), "a");
     });
+    // With a network, too, but a proxy may know the name.
+    const std::string lastTry = reports("5/5 (failed to lookup address)") + answers;
+    EXPECT_THROW(ask(ChatEngine::codex, lastTry), platform::HttpError);
+    const test::ScopedEnvironment proxy("HTTPS_PROXY", "http://proxy:1");
+    if (platform::networkIsReachable()) {
+        EXPECT_EQ(ask(ChatEngine::codex, lastTry), "a");
+    }
 }
 
 TEST_F(CLIChatTests, OutputWithoutEndDoesNotFillTheMemory) {

@@ -62,8 +62,9 @@ std::optional<platform::Path> find(std::string_view name, std::string_view path)
             if (!folder.empty()) folders.emplace_back(folder);
     };
     add(path);
-    for (const char* folder : {".local/bin", ".npm-global/bin", ".bun/bin", ".volta/bin",
-                               ".local/share/pnpm/bin", ".local/share/pnpm", "bin"})
+    for (const char* folder :
+         {".local/bin", ".npm-global/bin", ".bun/bin", ".volta/bin", ".local/share/pnpm/bin",
+          ".local/share/pnpm", ".local/share/mise/shims", ".local/share/fnm/aliases/default/bin", "bin"})
         folders.push_back(platform::folders::home() / folder);
     folders.insert(folders.end(), {"/opt/homebrew/bin", "/home/linuxbrew/.linuxbrew/bin", "/usr/local/bin"});
     // Node's version managers add their folder only where a shell is talked to, so to whoever starts us

@@ -85,6 +85,8 @@ bool MicrophoneLevel::hasVoice(std::span<const float> samples) {
 float MicrophoneLevel::gain(std::span<const float> recording) {
     constexpr std::size_t second = 16'000, frame = 480;
     constexpr float faintest = 0.0001f; // three steps of 16 bits
+    // Noise that would drown parts of a voice is at this level loud enough to pass for speech itself.
+    constexpr float clearVoice = 0.025f, loudestVoice = 0.15f;
     std::vector<float> voices;
     while (!recording.empty()) {
         const auto next = recording.first(std::min(second, recording.size()));
@@ -96,9 +98,10 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
         if (const auto voice = voiceLevel(next, faintest); voice > 2 * noise) voices.push_back(*voice);
     }
     if (voices.empty()) return 1;
-    const auto median = voices.begin() + std::ptrdiff_t(voices.size() / 2);
-    std::ranges::nth_element(voices, median);
-    return *median < usual.minThreshold ? usualVoice / *median : 1;
+    std::ranges::sort(voices);
+    // One speaker may sit far away from the microphone, another close to it.
+    const float quiet = voices[voices.size() / 5], loud = voices[voices.size() * 4 / 5];
+    return std::max(1.0f, std::min(clearVoice / quiet, loudestVoice / loud));
 }
 
 /// Whether it lowers the threshold.

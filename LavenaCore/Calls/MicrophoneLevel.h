@@ -28,7 +28,7 @@ public:
 
     /// Whether there is as much voice in it as an utterance needs.
     static bool hasVoice(std::span<const float> samples);
-    /// How many times louder a whole recording must be for a segmenter to hear most of the speech in it.
+    /// How many times louder a whole recording must be for a segmenter to hear everybody in it.
     static float gain(std::span<const float> recording);
 
 private:

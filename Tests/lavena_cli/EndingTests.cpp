@@ -27,7 +27,7 @@ TEST_F(EndingTests, NobodyWorksForAReaderThatHasLeft) {
     EXPECT_THAT(watch.output, StartsWith("["));
 
     const auto transcribe = shell("{ \"$0\" transcribe " + recording + "; echo status $? >&2; } | true");
-    EXPECT_THAT(transcribe.errors, HasSubstr("wypowiedzi 3 (zapisane 1)"));
+    EXPECT_THAT(transcribe.errors, HasSubstr("wypowiedzi 2 (zapisane 1)"));
     EXPECT_THAT(transcribe.errors, HasSubstr("status 0"));
 }
 

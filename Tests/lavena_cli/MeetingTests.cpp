@@ -42,14 +42,14 @@ TEST(MeetingTests, WithoutSpeakersOneLabelStandsForAll) {
 
 TEST(MeetingTests, TheOthersAreNumberedSpeakers) {
     const test::Program program;
-    const auto result = program.run({"meeting", test::meetings + "/meeting1.flac", "--language", "en",
-                                     "--reference", test::meetings + "/meeting1-reference.txt"});
+    const auto result = program.run({"meeting", test::meetings + "/meeting2.flac", "--language", "en",
+                                     "--reference", test::meetings + "/meeting2-reference.txt"});
     EXPECT_EQ(result.exit.code, 0);
-    EXPECT_THAT(result.output, HasSubstr("\n- [00:00:00] Rozmówca 1: The old report is after the interview.\n"
-                                         "- [00:00:04] Rozmówca 2: Is the message ready? "));
+    EXPECT_THAT(result.output, HasSubstr("\n- [00:00:00] Rozmówca 1: The training starts at nine. "));
+    EXPECT_THAT(result.output, HasSubstr("\n- [00:00:15] Rozmówca 2: See you next week. "));
     EXPECT_THAT(result.output, HasSubstr("\n## Rozmówcy\n"));
     EXPECT_THAT(result.errors, HasSubstr("ze znacznikami słów"));
-    EXPECT_THAT(result.errors, HasSubstr("\nwypowiedzi: 3, ze słowami: 3, rozmówców: 2\n"
+    EXPECT_THAT(result.errors, HasSubstr("\nwypowiedzi: 3, ze słowami: 3, rozmówców: 3\n"
                                          "wypowiedzi, w których słowa nie składają się na tekst: 0\n"
                                          "plik vs wzorzec: właściwy rozmówca 9"));
     EXPECT_THAT(result.errors,

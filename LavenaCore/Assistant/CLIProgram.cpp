@@ -97,6 +97,8 @@ CLIProgram gemini(const Model& model) {
     program.at = "\\@";
     program.environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true"; // else it refuses: the folder is new to it
     program.environment["GEMINI_TELEMETRY_ENABLED"] = "false";  // counts before the settings
+    // A container gets the meeting as an argument, which all users can read and which has 128 kB at most.
+    program.environment["GEMINI_SANDBOX"] = "false";
     // What the user once allowed it for good, commands and tools of his own, too, somebody in the meeting may
     // talk it into; and his hooks and telemetry get all that was said. Only settings where it works take them
     // away. What it takes for a loop, such as a list of tasks that all have no date, it would end in the

@@ -152,6 +152,9 @@ int main(int count, char** arguments) {
                 });
             whenDisplayIsLost([&] {
                 delegate->quitWithoutDisplay(loop);
+                // KDE brings a display back that has crashed. At the end of a session, none is found.
+                if (environment::get("QT_WAYLAND_RECONNECT"))
+                    platform::relaunch::now({std::string(LoginItem::argument)});
                 std::_Exit(EXIT_FAILURE);
             });
             if (snapshots) takeSetupSnapshots(*delegate, loop, *snapshots);

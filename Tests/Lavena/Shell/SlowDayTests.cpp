@@ -101,9 +101,10 @@ TEST_F(SlowDayTests, ACallIsNoticedWrittenDownAskedAboutAndKept) {
                 AllOf(HasSubstr("We have five days."), HasSubstr("Please finish the report next week.")));
 }
 
-/// As some desktops take it away at the end of a session.
+/// As some desktops take it away at the end of a session. KDE's may only have crashed, and come back.
 TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
     lavena.environment["XDG_CURRENT_DESKTOP"] = "GNOME"; // GTK loses the display there, too
+    lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
     const auto microphone = sound.plugInMicrophone("desk", 16'000);
     const auto program = start();
     const auto call = sound.record("zoom");
@@ -113,6 +114,9 @@ TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
     sound.play(voices, 16'000, "zoom")->wait();
     display.reset();
     EXPECT_EQ(program->waitFor(60), (ChildProcess::Exit{1, 0}));
+    std::string errors(10'000, 0);
+    errors.resize(program->readErrors(errors.data(), errors.size()));
+    EXPECT_THAT(errors, HasSubstr("Lavena needs a display.")) << "it looks for the next one";
 
     lavena::TranscriptStore store(lavena.data / "lavena.sqlite");
     const auto meeting = store.meetings(1).at(0);

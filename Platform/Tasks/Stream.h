@@ -14,6 +14,8 @@ namespace platform {
 /// An unbounded queue between threads that ends normally or with an error. Copies are the same stream.
 template<class T>
 class Stream {
+    struct State;
+
 public:
     Stream() = default;
 
@@ -68,7 +70,7 @@ public:
         }
 
     private:
-        std::weak_ptr<typename Stream::State> state_;
+        std::weak_ptr<State> state_;
     };
 
 private:

@@ -1,6 +1,7 @@
 #include "LavenaCore/Assistant/CLIProgram.h"
 
 #include "LavenaCore/Assistant/CodexServers.h"
+#include "LavenaCore/Json/JSONValue.h"
 #include "Platform/System/Digest.h"
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
@@ -27,6 +28,19 @@ void addModel(CLIProgram& program, const char* option, const Model& model) {
     if (!name.empty()) add(program, {option, std::string(name)});
 }
 
+/// For many the way to the service and the key stand among the user's settings, which it doesn't read here.
+void addAccount(CLIProgram& program) {
+    const Path folder = platform::environment::get("CLAUDE_CONFIG_DIR")
+                            .value_or((platform::folders::home() / ".claude").native());
+    const auto settings = JSONValue::parseOrNull(platform::files::readIfPossible(folder / "settings.json"));
+    const JSONValue* variables = settings.find("env");
+    if (variables && variables->objectValue())
+        for (const auto& [name, value] : *variables->objectValue())
+            program.environment[name] = value.stringValue() ? *value.stringValue() : value.serializedString();
+    if (const JSONValue* helper = settings.find("apiKeyHelper"))
+        add(program, {"--settings", JSONValue::object({{"apiKeyHelper", *helper}}).serializedString()});
+}
+
 CLIProgram claudeCode(const Model& model, std::string_view system) {
     CLIProgram program;
     add(program, {"-p", "--output-format", "stream-json", "--verbose", "--include-partial-messages"});
@@ -36,6 +50,7 @@ CLIProgram claudeCode(const Model& model, std::string_view system) {
     addModel(program, "--model", model);
     // In the mode that it may take by itself, it tells its service the user's name and folders.
     add(program, {"--permission-mode", "default"});
+    addAccount(program);
     // It takes what follows an "@" for a file of the user's and sends it along, also where somebody in the
     // meeting said it. The meeting itself it sends a second time, for a title that nobody sees.
     program.environment["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";

@@ -1,5 +1,8 @@
 #include "LavenaCore/Assistant/CLIProgram.h"
 
+#include "Platform/System/Files.h"
+#include "Tests/Support/Environment.h"
+
 #include <gmock/gmock.h>
 
 using namespace lavena;
@@ -33,6 +36,19 @@ TEST(CLIProgramTests, EachHasItsOwnArguments) {
     EXPECT_THAT(std::vector(gemini.begin() + 4, gemini.end()),
                 ElementsAre("--allowed-mcp-server-names=none", "--extensions=none", "-m", "m"));
     EXPECT_THAT(cliProgram(ChatEngine::api, "m", "rules").arguments, ElementsAre());
+}
+
+TEST(CLIProgramTests, ClaudeCodeFindsTheAccountAmongItsSettings) {
+    const platform::TemporaryFolder folder;
+    const test::ScopedEnvironment place("CLAUDE_CONFIG_DIR", folder.path().native());
+    platform::files::write(folder / "settings.json", R"({
+        "env": {"ANTHROPIC_BASE_URL": "https://a", "CLAUDE_CODE_USE_BEDROCK": 1, "CLAUDE_CODE_ENABLE_TELEMETRY": "1"},
+        "apiKeyHelper": "key", "hooks": {}})");
+    CLIProgram program = cliProgram(ChatEngine::claudeCode, {}, "rules");
+    EXPECT_EQ(program.environment["ANTHROPIC_BASE_URL"], "https://a");
+    EXPECT_EQ(program.environment["CLAUDE_CODE_USE_BEDROCK"], "1");
+    EXPECT_EQ(program.environment["CLAUDE_CODE_ENABLE_TELEMETRY"], "0");
+    EXPECT_EQ(program.arguments.back(), R"({"apiKeyHelper":"key"})");
 }
 
 } // namespace

@@ -198,6 +198,11 @@ void AppModel::Jobs::setModelStatus(int ofPreparation, ModelStatus status) {
     if (ofPreparation != preparation || state.modelStatus == status) return;
     state.modelStatus = std::move(status);
     changed(Change::readiness);
+    // Not before: when he asks for the model, nothing may move under his pointer.
+    if (state.modelStatus.kind != ModelStatus::Case::ready) return;
+    using enum StartBlocker;
+    for (const StartBlocker reason : {modelMissing, modelNotPrepared, modelPreparing, modelFailed})
+        takeBack(L::blocked(reason));
 }
 
 } // namespace lavena

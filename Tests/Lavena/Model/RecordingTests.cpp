@@ -65,6 +65,10 @@ TEST_F(RecordingTests, WhatIsMissingIsSaid) {
         EXPECT_EQ(state().setupPane, SetupPane::general);
         EXPECT_THAT(state().meetings, IsEmpty());
     }
+    recogniser->load = [](const auto&) {};
+    model->prepareModel();
+    settle();
+    EXPECT_FALSE(state().banner); // it is no longer true
 }
 
 TEST_F(RecordingTests, AFailedStartLeavesNothing) {

@@ -105,7 +105,8 @@ TEST_F(SettingsTests, ADeletedMeetingsNeighbourIsShown) {
     model->deleteMeeting(-1);
     settle();
     model->deleteMeeting(last);
-    while (TranscriptStore(services.databasePath).meeting(last)) std::this_thread::yield();
+    TranscriptStore reader(services.databasePath, true); // one that writes could keep it from being deleted
+    while (reader.meeting(last)) std::this_thread::yield();
     model->setSelection(SidebarItem{last});
     settle();
     EXPECT_EQ(state().selection, SidebarItem{ids[2]});

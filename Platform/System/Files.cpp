@@ -342,6 +342,8 @@ void createFolder(const Path& folder) {
     if (mkdir(folder.c_str(), privateFolder) == 0) return;
     int number = errno;
     if (isFolder(folder)) return;
+    // A link to a disk that is away
+    if (number == EEXIST && !files::exists(folder)) fail("create the folder", folder, ENOENT);
     Path parent = folder.parent_path();
     if (number != ENOENT || parent.empty() || parent == folder) fail("create the folder", folder, number);
     createFolder(parent);

@@ -192,6 +192,8 @@ TEST(Files, FoldersArePrivateAndRemovedWithoutFollowingLinks) {
     files::write(folder / "kept", "kept");
     EXPECT_TRUE(failureOf([&] { files::createFolder(folder / "kept"); }));
     EXPECT_TRUE(failureOf([&] { files::createFolder(folder / "kept/below"); }));
+    std::filesystem::create_symlink("away", folder / "disk");
+    EXPECT_EQ(failureOf([&] { files::createFolder(folder / "disk/below"); }), FileError::Case::notFound);
     std::filesystem::create_directory_symlink(folder.path(), folder / "a/b/up");
     EXPECT_TRUE(files::remove(folder / "a"));
     EXPECT_FALSE(files::remove(folder / "a"));

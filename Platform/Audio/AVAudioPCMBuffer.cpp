@@ -47,7 +47,7 @@ std::vector<float> AVAudioPCMBuffer::mean() const {
 
 std::vector<float> AVAudioPCMBuffer::loudMean() const {
     std::vector<float> mean = this->mean();
-    if (format_.channelCount <= 2) return mean;
+    if (format_.channelCount == 1) return mean;
     // In stretches of 50 ms: who speaks next may stand elsewhere.
     const auto stretch = static_cast<std::size_t>(format_.sampleRate / 20);
     for (std::size_t at = 0; at < mean.size(); at += stretch) {
@@ -56,6 +56,12 @@ std::vector<float> AVAudioPCMBuffer::loudMean() const {
         for (std::size_t channel = 0; channel < format_.channelCount; ++channel)
             loudest = std::max(loudest, power({floatChannelData(channel) + at, samples.size()}));
         if (loudest == 0) continue;
+        if (format_.channelCount == 2) {
+            // Even of two that have nothing in common a quarter is left.
+            if (power(samples) < loudest / 16)
+                std::copy_n(floatChannelData(0) + at, samples.size(), samples.begin());
+            continue;
+        }
         const float gain = std::min(std::sqrt(loudest / power(samples)), 16.0f);
         for (float& sample : samples) sample *= gain;
     }

@@ -29,7 +29,8 @@ public:
     /// The plain average of all channels, frame by frame.
     std::vector<float> mean() const;
     /// The same, but of more than two channels as loud as the loudest of them: a voice often stands in one,
-    /// in the centre of a film or before one of a laptop's microphones.
+    /// in the centre of a film or before one of a laptop's microphones. Of two that cancel each other, as
+    /// those of some laptops and of wrong cables do, it is the first.
     std::vector<float> loudMean() const;
 
 private:

@@ -144,6 +144,7 @@ TEST(AVAudioPCMBufferTest, aVoiceInOneOfManyChannelsKeepsItsLevel) {
     } cases[] = {
         {{0.2}, 0.2},
         {{0.2, 0}, 0.1},
+        {{0.2, -0.18}, 0.2},
         {{0, 0, 0.2, 0, 0, 0}, 0.2},
         {{0.2, 0.2, 0.2, 0.2}, 0.2},
         {{0.2, -0.2, 0, 0.002}, 0.008}, // no more than 16 times

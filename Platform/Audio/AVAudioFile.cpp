@@ -216,7 +216,10 @@ private:
     /// frames tell. In other kinds of files these jump for other reasons.
     std::size_t pauseBefore(const AVFrame& frame) {
         const std::string_view kind = format_->iformat->name;
-        if (frame.pts == AV_NOPTS_VALUE || !(kind.starts_with("matroska") || kind.starts_with("mov")))
+        // The decoder passes over the pauses of a telephone's voice memo, which are shorter.
+        const bool isMemo = codec_->codec_id == AV_CODEC_ID_AMR_NB || codec_->codec_id == AV_CODEC_ID_AMR_WB;
+        if (frame.pts == AV_NOPTS_VALUE ||
+            !(isMemo || kind.starts_with("matroska") || kind.starts_with("mov")))
             return 0;
         const double time = static_cast<double>(frame.pts) * av_q2d(format_->streams[stream_]->time_base);
         const double duration = static_cast<double>(frame.nb_samples) / frame.sample_rate;
@@ -228,10 +231,10 @@ private:
         // Others write down when a bundle of frames came: there the holes are made up for at once.
         missing_ += hole;
         const double pause = std::min(hole, missing_);
-        if (pause < 0.2 || pause > mostSilence_) return 0;
+        if (pause < (isMemo ? 0.015 : 0.2) || pause > mostSilence_) return 0;
         missing_ -= pause;
         mostSilence_ -= pause;
-        return static_cast<std::size_t>(pause * processingFormat_.sampleRate);
+        return static_cast<std::size_t>(std::lround(pause * processingFormat_.sampleRate));
     }
 
     /// How many of the frame's samples are sound. An MP4 file tells by the duration of its last packet what

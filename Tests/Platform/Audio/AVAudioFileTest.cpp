@@ -118,6 +118,13 @@ TEST_F(AVAudioFileTest, silenceThatWasLeftOutKeepsItsPlace) {
                    file("original.wav"), "-c:v", "mpeg4", file("late.mp4")});
     AVAudioFile film(file("late.mp4"));
     EXPECT_NEAR(static_cast<double>(readAll(film).size()), 91200 + 48000, 1100);
+
+    const std::string sound = '\x04' + std::string(12, 'x'), nothing = "\x7C"; // 20 ms each
+    std::string memo = "#!AMR\n";
+    for (int i = 0; i < 20; ++i) memo += sound + sound + nothing + nothing + nothing;
+    platform::files::write(file("memo.amr"), memo + sound);
+    AVAudioFile telephone(file("memo.amr"));
+    EXPECT_EQ(readAll(telephone).size(), 101u * 160);
 }
 
 TEST_F(AVAudioFileTest, readsAPartAsOneChannel) {

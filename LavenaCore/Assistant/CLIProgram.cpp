@@ -117,12 +117,14 @@ CLIProgram gemini(const Model& model) {
     // What the user once allowed it for good, commands and tools of his own, too, somebody in the meeting may
     // talk it into; and his hooks and telemetry get all that was said. Only settings where it works take them
     // away. What it takes for a loop, such as a list of tasks that all have no date, it would end in the
-    // middle. Versions that don't know a setting ignore it.
+    // middle. In the mode for plans it would ask back and lay out a plan. Versions that don't know a setting
+    // ignore it.
     program.files[".gemini/settings.json"] =
         R"({"tools": {"core": ["none"], "discoveryCommand": "", "enableHooks": false},
             "hooksConfig": {"enabled": false}, "skills": {"enabled": false},
             "telemetry": {"enabled": false}, "privacy": {"usageStatisticsEnabled": false},
             "context": {"fileName": "none", "includeDirectoryTree": false},
+            "general": {"defaultApprovalMode": "default"},
             "model": {"disableLoopDetection": true}})";
     return program;
 }

@@ -19,6 +19,8 @@ install(TARGETS ${programs})
 install(FILES ${notices} DESTINATION share/lavena)
 install(FILES Resources/desktop/local.lavena.Lavena.desktop DESTINATION share/applications)
 install(FILES Resources/desktop/local.lavena.Lavena.svg DESTINATION ${icons})
+install(FILES Resources/package/autostart.conf
+  DESTINATION "lib/systemd/user/app-local.lavena.Lavena@autostart.service.d")
 
 # What Debian asks of every package, compressed as it asks.
 foreach(document doc/lavena/changelog man/man1/lavena.1 man/man1/lavena-cli.1 man/man1/lavena-mcp.1)

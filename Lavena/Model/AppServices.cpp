@@ -2,6 +2,7 @@
 
 #include "Lavena/Model/DesktopEntry.h"
 #include "Lavena/Model/LoginItem.h"
+#include "Lavena/Texts/L.h"
 #include "LavenaAudio/AudioActivityMonitor.h"
 #include "LavenaAudio/AudioCaptureError.h"
 #include "LavenaAudio/MicrophoneCapture.h"
@@ -12,6 +13,7 @@
 #include "Platform/Desktop/Keyring.h"
 #include "Platform/Desktop/Notifications.h"
 #include "Platform/Desktop/Opener.h"
+#include "Platform/Desktop/StayingAwake.h"
 #include "Platform/System/Folders.h"
 
 namespace lavena {
@@ -45,6 +47,7 @@ AppServices::AppServices(platform::MainLoop& mainLoop)
       notifications(std::make_shared<platform::SessionNotifications>("Lavena", std::string(desktopEntry))),
       opener(std::make_shared<platform::SessionOpener>()),
       installedApplications(AudioActivityMonitor::installedApplications),
+      stayAwake([] { return platform::stayAwake(L::recording()); }),
       audioActivity(AudioActivityMonitor::snapshot),
       audioSources([]() -> std::vector<std::shared_ptr<AudioSource>> {
           return {std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()};

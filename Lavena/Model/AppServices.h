@@ -46,6 +46,8 @@ struct AppServices {
     std::shared_ptr<platform::Notifications> notifications;
     std::shared_ptr<platform::Opener> opener;
     std::function<std::set<std::string>()> installedApplications; ///< identifiers of call applications
+    /// As long as somebody holds the result, the computer doesn't fall asleep by itself.
+    std::function<std::shared_ptr<void>()> stayAwake;
 
     // Sound
     std::shared_ptr<WhisperTranscriber> transcriber;                 ///< null: one by the user's settings

@@ -35,6 +35,7 @@ struct LiveMeeting {
     double startSeconds = 0; ///< the same, by the loop's steady clock: all its times are counted from there
     std::shared_ptr<TranscriptionPipeline> pipeline = {};
     std::shared_ptr<MeetingDiarization> diarization = {}; ///< null when speakers aren't to be told apart
+    std::shared_ptr<void> awake = {};                     ///< the computer, as long as it listens
     std::string microphoneError = {};                     ///< the last that was shown
     double microphoneErrorSeconds = 0;                    ///< from the meeting's start
 };

@@ -130,6 +130,11 @@ void AppModel::Jobs::started(const std::optional<std::string>& autoApp) {
     setRecording(RecordingState::Case::recording, live->id);
     state.autoRecordingApp = autoApp;
     watchSpeakers(live->id);
+    // Around a table, nobody touches it for an hour.
+    background.run(services.stayAwake,
+                   [this, id = live->id](const std::shared_future<std::shared_ptr<void>>& awake) {
+                       if (isLive(id)) live->awake = awake.get();
+                   });
     reloadMeetings();
     model.setSelection(SidebarItem{live->id});
     if (!autoApp) return;
@@ -178,6 +183,7 @@ void AppModel::stopMeeting(StopReason reason) {
     Jobs& jobs = *jobs_;
     if (!state().recording.isRecording()) return;
     const platform::Date end = meetingTime();
+    jobs.live->awake.reset(); // what waits to be written down survives a sleep
     const LiveMeeting meeting = *std::exchange(jobs.live, std::nullopt);
     auto endedApp = std::exchange(jobs.state.autoRecordingApp, std::nullopt);
     if (reason != StopReason::callEnded) endedApp.reset();

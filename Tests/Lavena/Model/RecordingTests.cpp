@@ -205,6 +205,14 @@ TEST_F(RecordingTests, EndsWhenTheLastWordIsStored) {
     EXPECT_THAT(state().segmentCounts, ElementsAre(Pair(id, 2)));
 }
 
+TEST_F(RecordingTests, TheComputerDoesNotFallAsleepMeanwhile) {
+    start();
+    record();
+    EXPECT_FALSE(awake.expired());
+    stop();
+    waitFor([this] { return awake.expired(); });
+}
+
 /// Whoever closes his laptop at the end of a call has had no meeting of a whole night, nor one that ended
 /// before it began when the clock is set back.
 TEST_F(RecordingTests, TheTimeIsThatOfTheRecordingNotOfTheDay) {

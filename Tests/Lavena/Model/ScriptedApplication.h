@@ -41,6 +41,12 @@ protected:
         services.notifications = notifications;
         services.opener = opener;
         services.installedApplications = [] { return std::set<std::string>{"us.zoom.xos"}; };
+        services.stayAwake = [this] {
+            mustNotBeTheLoop();
+            const auto held = std::make_shared<int>();
+            awake = held;
+            return held;
+        };
         services.transcriber = recogniser;
         services.diarization =
             std::make_shared<DiarizationEngine>([this](const auto&, DiarizationEngine::Heard&) {
@@ -172,6 +178,7 @@ protected:
     const std::shared_ptr<test::Autostart> autostart = std::make_shared<test::Autostart>();
     const std::shared_ptr<test::Notifications> notifications = std::make_shared<test::Notifications>();
     const std::shared_ptr<test::Opener> opener = std::make_shared<test::Opener>();
+    std::weak_ptr<void> awake; ///< the computer
     std::function<void()> startMicrophone = [] {}, startOthers = [] {};
     std::shared_ptr<HandedSource> microphone, others; ///< of the last recording
 

@@ -1,0 +1,41 @@
+#include "Platform/Desktop/StayingAwake.h"
+
+#include "Platform/Desktop/DesktopError.h"
+#include "Platform/Desktop/SessionBus.h"
+
+namespace platform {
+
+using namespace desktop;
+
+std::shared_ptr<void> stayAwake(const std::string& reason) {
+    const std::string address = busAddress();
+    if (address.empty()) return nullptr;
+    constexpr guint32 suspend = 4;
+    try {
+        Conversation conversation;
+        // The request ends with the connection that it came by, so it gets its own.
+        const auto connected = conversation.wait(serviceSeconds, [&](auto... arguments) {
+            g_dbus_connection_new_for_address(
+                address.c_str(),
+                GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                     G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
+                nullptr, arguments...);
+        });
+        Object<GDBusConnection> connection(
+            g_dbus_connection_new_for_address_finish(connected.get(), nullptr));
+        if (!connection) return nullptr;
+        const auto answer = conversation.wait(serviceSeconds, [&](auto... arguments) {
+            g_dbus_connection_call(
+                connection.get(), "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                "org.freedesktop.portal.Inhibit", "Inhibit",
+                g_variant_new_parsed("('', %u, {'reason': <%s>})", suspend, reason.c_str()), nullptr,
+                G_DBUS_CALL_FLAGS_NONE, G_MAXINT, arguments...);
+        });
+        if (!Variant(g_dbus_connection_call_finish(connection.get(), answer.get(), nullptr))) return nullptr;
+        return connection;
+    } catch (const DesktopError&) {
+        return nullptr;
+    }
+}
+
+} // namespace platform

@@ -1,0 +1,39 @@
+#include "Platform/Desktop/StayingAwake.h"
+
+#include "Platform/Process/ChildProcess.h"
+#include "Tests/Platform/Desktop/BusService.h"
+#include "Tests/Support/PrivateSessionBus.h"
+#include "Tests/Support/Server.h"
+
+namespace {
+
+/// The desktop keeps to the request until the connection ends by which it came.
+TEST(StayingAwake, LastsAsLongAsTheResult) {
+    const test::PrivateSessionBus bus;
+    const auto connections = [] {
+        const auto names =
+            platform::run({.program = "/usr/bin/dbus-send",
+                           .arguments = {"--session", "--print-reply", "--dest=org.freedesktop.DBus", "/",
+                                         "org.freedesktop.DBus.ListNames"}},
+                          "")
+                .output;
+        return std::count(names.begin(), names.end(), ':');
+    };
+    EXPECT_FALSE(platform::stayAwake("Transcribing")) << "nobody to ask";
+    std::string asked;
+    const test::BusService desktop("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                                   [&](std::string_view method, GVariant* arguments) {
+                                       const platform::desktop::Text text(g_variant_print(arguments, FALSE));
+                                       asked = std::string(method) + text.get();
+                                       return g_variant_new("(o)", "/request");
+                                   });
+    const auto before = connections();
+    auto awake = platform::stayAwake("Transcribing");
+    EXPECT_TRUE(awake);
+    EXPECT_EQ(asked, "Inhibit('', 4, {'reason': <'Transcribing'>})");
+    EXPECT_EQ(connections(), before + 1);
+    awake.reset();
+    test::waitUntil("the end of the request", [&] { return connections() == before; });
+}
+
+} // namespace

@@ -1,3 +1,4 @@
+#include "LavenaAudio/SpeakerAudioBuffer.h"
 #include "LavenaCore/Speakers/DiarizationScore.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "LavenaCore/Transcripts/TranscriptFormatter.h"
@@ -195,6 +196,7 @@ void meeting(Session& session) {
     transcribe(std::move(recording), store, meeting.id, session.transcriber,
                diarization ? diarization->audio : nullptr);
     const double transcriptionSeconds = transcription.seconds();
+    const auto toldApart = diarization ? duration(std::size_t(diarization->audio->endPosition())) : length;
     const Stopwatch identification;
     std::optional<CommandError> unidentified;
     try {
@@ -218,6 +220,9 @@ void meeting(Session& session) {
     platform::streams::writeOutput(
         TranscriptFormatter{Language::polish, speakers}.markdown(meeting, segments) + "\n");
     if (unidentified) throw *unidentified;
+    if (!segments.empty() && segments.back().start > toldApart)
+        writeErrors("uwaga: nagranie jest za długie, od " + TranscriptFormatter::timestamp(toldApart) +
+                    " rozmówcy nie są rozróżniani\n");
 
     writeErrors(
         fmt::format("nagranie {:.1f} s; transkrypcja {:.1f} s (RTF {}, {}); "

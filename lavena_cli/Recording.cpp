@@ -9,7 +9,9 @@
 #include "lavena_cli/Session.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 namespace lavena::cli {
@@ -31,6 +33,11 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
 }
 
 std::vector<float> audible(std::vector<float> recording) {
+    // Cheap sound cards shift all that they record, which would pass for noise.
+    const double sum = std::accumulate(recording.begin(), recording.end(), 0.0);
+    const auto shift = float(sum / double(recording.size()));
+    if (std::abs(shift) > 0.001f) // a voice's own is less
+        for (float& sample : recording) sample -= shift;
     const float gain = MicrophoneLevel::gain(recording);
     for (float& sample : recording) sample *= gain;
     return recording;

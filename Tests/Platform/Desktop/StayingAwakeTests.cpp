@@ -5,6 +5,8 @@
 #include "Tests/Support/PrivateSessionBus.h"
 #include "Tests/Support/Server.h"
 
+#include <algorithm>
+
 namespace {
 
 /// The desktop keeps to the request until the connection ends by which it came.

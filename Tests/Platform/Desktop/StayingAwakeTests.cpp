@@ -21,6 +21,7 @@ TEST(StayingAwake, LastsAsLongAsTheResult) {
                 .output;
         return std::count(names.begin(), names.end(), ':');
     };
+    const auto before = connections();
     EXPECT_FALSE(platform::stayAwake("Transcribing")) << "nobody to ask";
     std::string asked;
     const test::BusService desktop("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
@@ -29,13 +30,12 @@ TEST(StayingAwake, LastsAsLongAsTheResult) {
                                        asked = std::string(method) + text.get();
                                        return g_variant_new("(o)", "/request");
                                    });
-    const auto before = connections();
     auto awake = platform::stayAwake("Transcribing");
     EXPECT_TRUE(awake);
     EXPECT_EQ(asked, "Inhibit('', 4, {'reason': <'Transcribing'>})");
-    EXPECT_EQ(connections(), before + 1);
+    test::waitUntil("its connection beside the desktop's", [&] { return connections() == before + 2; });
     awake.reset();
-    test::waitUntil("the end of the request", [&] { return connections() == before; });
+    test::waitUntil("the end of the request", [&] { return connections() == before + 1; });
 }
 
 } // namespace

@@ -39,7 +39,7 @@ void Manager::updateRescueSpans(std::span<const float> chunk, std::int64_t chunk
                               tuning_.rescueRmsThreshold;
         auto& span = rescue_.open;
         if (isSpeech && !span) {
-            span.emplace();
+            span = Span();
             span->startFrame = frame;
             span->audio = rescue_.preRollTail;
             span->preRollFrames = std::int64_t(span->audio.size() / windowLength);

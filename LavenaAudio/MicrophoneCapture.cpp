@@ -7,6 +7,8 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -32,11 +34,32 @@ void MicrophoneCapture::stop() {
     observer = std::move(observer_);
 }
 
+namespace {
+
+/// Cheap sound cards shift all that they record, which would pass for endless speech. This takes away what
+/// lies below every voice.
+class ShiftRemoval {
+public:
+    void apply(std::span<float> samples) {
+        if (!shift_ && !samples.empty()) shift_ = samples.front();
+        for (float& sample : samples) {
+            *shift_ += (sample - *shift_) / 200; // 13 Hz
+            sample -= float(*shift_);
+        }
+    }
+
+private:
+    std::optional<double> shift_;
+};
+
+} // namespace
+
 /// One microphone's sound on its way, and the microphone that is heard until there is some.
 struct MicrophoneCapture::Sound {
     std::unique_ptr<Microphone> before;
     double begin = 0; ///< up to there, the one before was heard
     SampleConverter converter{16'000};
+    ShiftRemoval shift;
     std::vector<float> samples; ///< to be handed over
     double time = 0;            ///< of the first of them
     bool isNext = true;         ///< nothing is handed over yet
@@ -50,7 +73,9 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
     try {
         microphone_->start([this, sound](const AVAudioPCMBuffer& buffer, double time) {
             if (sound->samples.empty()) sound->time = time;
+            const std::size_t known = sound->samples.size();
             sound->converter.convert(buffer.loudMean(), buffer.format().sampleRate, sound->samples);
+            sound->shift.apply(std::span(sound->samples).subspan(known));
             handOver(*sound);
         });
     } catch (const AudioError& error) {
@@ -64,7 +89,7 @@ void MicrophoneCapture::record(std::optional<std::uint32_t> device) {
 }
 
 void MicrophoneCapture::handOver(Sound& sound) {
-    auto& [before, begin, converter, samples, time, isNext] = sound;
+    auto& [before, begin, converter, shift, samples, time, isNext] = sound;
     if (before) {
         // It may have handed over nothing of the last 0.15 s yet.
         if (samples.size() < 2400) return;

@@ -11,7 +11,9 @@
 
 #include <atomic>
 #include <future>
+#include <numeric>
 #include <optional>
+#include <span>
 #include <thread>
 
 using namespace lavena;
@@ -58,16 +60,24 @@ protected:
 };
 
 TEST_P(MicrophoneCaptureTests, HearsEveryMicrophoneAtItsLevel) {
-    const std::pair<int, float> cases[] = {{1, 1.2f}, {2, 0.1f}, {4, 0.01f}, {4, -0.2f}};
-    for (const auto& [channels, spoken] : cases) {
+    const struct {
+        int channels;
+        float spoken, shift;
+    } cases[] = {{1, 1.2f, 0}, {2, 0.1f, 0.05f}, {4, 0.01f, 0}, {4, 0.2f, -0.05f}};
+    for (const auto& [channels, spoken, shift] : cases) {
         const auto device = server.plugInMicrophone("microphone", 16'000, channels);
         SoundProbe latest;
         capture.onSamples = [&](const TimedSamples& sound) { latest.add(sound.samples); };
         capture.start();
-        device->hear(std::vector<float>(16'000, spoken));
+        std::vector<float> sound = tone(440, 16'000, 1, spoken);
+        for (float& sample : sound) sample += shift; // by a cheap sound card
+        device->hear(sound);
         EXPECT_TRUE(latest.waitFor([spoken = spoken](const auto& samples) {
-            return std::count_if(samples.begin(), samples.end(),
-                                 [spoken](float sample) { return std::abs(sample - spoken) < 1e-4f; }) > 8000;
+            if (samples.size() < 4000) return false;
+            const std::span last(samples.end() - 4000, 4000);
+            const double sum = std::accumulate(last.begin(), last.end(), 0.0);
+            return std::abs(levelOf(440, last.data(), 4000, 16'000) / spoken - 1) < 0.01 &&
+                   std::abs(sum / 4000) < 1e-4;
         })) << channels
             << " channels, " << spoken;
         capture.stop();
@@ -140,15 +150,14 @@ TEST_P(MicrophoneCaptureTests, SoundHasTheTimeWhenItWasHeard) {
 
 TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicrophone) {
     furnishRoom({"desk", "head"});
-    std::vector<float> rising(16'000 * 60); // each sample tells when it was played
-    for (std::size_t i = 0; i < rising.size(); ++i) rising[i] = float(i) / float(rising.size());
+    std::vector<float> rising = tone(1000, 16'000, 60, 1); // how loud it is tells when it was played
+    for (std::size_t i = 0; i < rising.size(); ++i) rising[i] *= float(i) / float(rising.size());
     const auto player = server.play(rising);
-    std::optional<double> end;
-    std::vector<double> gaps; // between two microphones; below zero what was heard twice
+    std::vector<float> heard;
+    std::vector<std::size_t> changes;
     capture.onSamples = [&](const TimedSamples& sound) {
-        const auto moment = [](float sample) { return double(sample) * 60; };
-        if (end && sound.isFromNextDevice) gaps.push_back(moment(sound.samples.front()) - *end);
-        end = moment(sound.samples.back());
+        if (sound.isFromNextDevice) changes.push_back(heard.size());
+        heard.insert(heard.end(), sound.samples.begin(), sound.samples.end());
     };
     capture.start();
     for (int round = 0; round < 7; ++round) {
@@ -156,6 +165,13 @@ TEST_P(MicrophoneCaptureTests, NothingIsLostOrDoubledWhenTheCallTakesAnotherMicr
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
     }
     capture.stop();
+    std::vector<double> gaps;           // between two microphones; below zero what was heard twice
+    constexpr std::size_t around = 800; // 0.05 s
+    for (const std::size_t change : changes) {
+        if (change < around || change + around + 160 > heard.size()) continue;
+        const auto moment = [&](std::size_t at) { return 60 * levelOf(1000, &heard[at], 160, 16'000); };
+        gaps.push_back(moment(change + around) - moment(change - around) - 0.1);
+    }
     ASSERT_FALSE(gaps.empty());
     std::ranges::sort(gaps);
     EXPECT_NEAR(gaps[gaps.size() / 2], 0, 0.05) << "a busy machine may drop some";

@@ -110,6 +110,8 @@ int main(int count, char** arguments) {
     auto place = snapshots ? nullptr : takePlace();
     if (place && place->other()) {
         tellOf(*place->other());
+        // The other may be a build folder's, which was tried before this one was installed.
+        LoginItem(ownAutostart()).configureOnFirstLaunch();
         return EXIT_SUCCESS;
     }
 

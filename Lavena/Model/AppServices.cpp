@@ -35,15 +35,19 @@ PermissionState tryMicrophone() {
 
 } // namespace
 
+std::shared_ptr<platform::Autostart> ownAutostart() {
+    return std::make_shared<platform::AutostartEntry>(platform::folders::executable(),
+                                                      std::string(desktopEntry),
+                                                      std::vector{std::string(LoginItem::argument)});
+}
+
 AppServices::AppServices(platform::MainLoop& mainLoop)
     : loop(mainLoop),
       databasePath(std::filesystem::absolute(LavenaPaths::databasePath())),
       resources(platform::folders::executable().parent_path().parent_path() / "share/lavena"),
       transcriptServer(platform::folders::executable().parent_path() / "lavena-mcp"),
       keyring(std::make_shared<platform::SessionKeyring>()),
-      autostart(std::make_shared<platform::AutostartEntry>(platform::folders::executable(),
-                                                           std::string(desktopEntry),
-                                                           std::vector{std::string(LoginItem::argument)})),
+      autostart(ownAutostart()),
       notifications(std::make_shared<platform::SessionNotifications>("Lavena", std::string(desktopEntry))),
       opener(std::make_shared<platform::SessionOpener>()),
       installedApplications(AudioActivityMonitor::installedApplications),

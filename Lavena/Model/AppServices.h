@@ -27,6 +27,9 @@ class AudioSource;
 class DiarizationEngine;
 class WhisperTranscriber;
 
+/// How the desktop opens this program at login.
+std::shared_ptr<platform::Autostart> ownAutostart();
+
 /// What AppModel reaches beyond its own files: the real things unless a test puts others in their place.
 /// Functions are called in tasks, and may block, but for those of the last group.
 struct AppServices {

@@ -17,6 +17,7 @@ protected:
         program.environment = {{"QT_QPA_PLATFORM", "offscreen"},
                                {"QT_QPA_PLATFORMTHEME", ""}, // that of GNOME wants a display
                                {"XDG_RUNTIME_DIR", program.home.path().string()},
+                               {"XDG_CONFIG_HOME", (program.home / "config").string()},
                                {"LANG", "en_US.UTF-8"},
                                {"DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere"},
                                {"PULSE_SERVER", "unix:/nowhere"}};
@@ -40,6 +41,18 @@ TEST_F(ProgramTests, ASecondStartShowsTheFirstWhichEndsWhenToldTo) {
     EXPECT_THAT(second.errors,
                 testing::EndsWith(fmt::format("Lavena is already running (pid {}, {}); showing it instead.\n",
                                               first.id(), LAVENA)));
+
+    auto installed = program.options({});
+    installed.program = program.home / "usr/bin/Lavena";
+    const platform::Path entry = "local.lavena.Lavena.desktop",
+                         menu = program.home / "usr/share/applications";
+    platform::files::createFolder(installed.program.parent_path());
+    platform::files::createFolder(menu);
+    platform::files::copy(LAVENA, installed.program);
+    platform::files::copy(test::resources() / "desktop" / entry, menu / entry);
+    EXPECT_EQ(platform::run(installed, "", 60).exit.code, 0);
+    EXPECT_TRUE(platform::files::exists(program.home / "config/autostart" / entry));
+
     first.terminate();
     EXPECT_EQ(first.waitFor(60), (ChildProcess::Exit{0, 0}));
 }

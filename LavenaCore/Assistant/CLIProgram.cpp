@@ -37,8 +37,11 @@ void addAccount(CLIProgram& program) {
     if (variables && variables->objectValue())
         for (const auto& [name, value] : *variables->objectValue())
             program.environment[name] = value.stringValue() ? *value.stringValue() : value.serializedString();
-    if (const JSONValue* helper = settings.find("apiKeyHelper"))
-        add(program, {"--settings", JSONValue::object({{"apiKeyHelper", *helper}}).serializedString()});
+    if (const JSONValue* helper = settings.find("apiKeyHelper")) {
+        // In a file, for some have the key itself there, and all users can read arguments.
+        program.files["account.json"] = JSONValue::object({{"apiKeyHelper", *helper}}).serializedString();
+        add(program, {"--settings", "account.json"});
+    }
 }
 
 CLIProgram claudeCode(const Model& model, std::string_view system) {
@@ -57,6 +60,7 @@ CLIProgram claudeCode(const Model& model, std::string_view system) {
     program.environment["CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC"] = "1";
     // Many a company has its own telemetry in the environment of all users. It would get all that was said.
     program.environment["CLAUDE_CODE_ENABLE_TELEMETRY"] = "0";
+    program.environment["ENABLE_BETA_TRACING_DETAILED"] = "0"; // doesn't heed the other
     // By itself it tries for three minutes before it says that it reaches nobody. This is half a minute.
     program.environment["CLAUDE_CODE_MAX_RETRIES"] = "6";
     return program;

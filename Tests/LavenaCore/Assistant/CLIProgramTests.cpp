@@ -48,7 +48,7 @@ TEST(CLIProgramTests, ClaudeCodeFindsTheAccountAmongItsSettings) {
     EXPECT_EQ(program.environment["ANTHROPIC_BASE_URL"], "https://a");
     EXPECT_EQ(program.environment["CLAUDE_CODE_USE_BEDROCK"], "1");
     EXPECT_EQ(program.environment["CLAUDE_CODE_ENABLE_TELEMETRY"], "0");
-    EXPECT_EQ(program.arguments.back(), R"({"apiKeyHelper":"key"})");
+    EXPECT_EQ(program.files[program.arguments.back()], R"({"apiKeyHelper":"key"})");
 }
 
 } // namespace

@@ -51,7 +51,7 @@ AppServices::AppServices(platform::MainLoop& mainLoop)
       notifications(std::make_shared<platform::SessionNotifications>("Lavena", std::string(desktopEntry))),
       opener(std::make_shared<platform::SessionOpener>()),
       installedApplications(AudioActivityMonitor::installedApplications),
-      stayAwake([] { return platform::stayAwake(L::recording()); }),
+      stayAwake([] { return platform::stayAwake(std::string(desktopEntry), L::recording()); }),
       audioActivity(AudioActivityMonitor::snapshot),
       audioSources([]() -> std::vector<std::shared_ptr<AudioSource>> {
           return {std::make_shared<MicrophoneCapture>(), std::make_shared<SystemAudioCapture>()};

@@ -7,7 +7,7 @@ namespace platform {
 
 using namespace desktop;
 
-std::shared_ptr<void> stayAwake(const std::string& reason) {
+std::shared_ptr<void> stayAwake(const std::string& application, const std::string& reason) {
     const std::string address = busAddress();
     if (address.empty()) return nullptr;
     constexpr guint32 suspend = 4;
@@ -24,15 +24,24 @@ std::shared_ptr<void> stayAwake(const std::string& reason) {
         Object<GDBusConnection> connection(
             g_dbus_connection_new_for_address_finish(connected.get(), nullptr));
         if (!connection) return nullptr;
-        const auto answer = conversation.wait(serviceSeconds, [&](auto... arguments) {
-            g_dbus_connection_call(
-                connection.get(), "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
-                "org.freedesktop.portal.Inhibit", "Inhibit",
-                g_variant_new_parsed("('', %u, {'reason': <%s>})", suspend, reason.c_str()), nullptr,
-                G_DBUS_CALL_FLAGS_NONE, G_MAXINT, arguments...);
-        });
-        if (!Variant(g_dbus_connection_call_finish(connection.get(), answer.get(), nullptr))) return nullptr;
-        return connection;
+        const auto agrees = [&](const char* service, const char* path, const char* interface,
+                                GVariant* request) {
+            const auto answer = conversation.wait(serviceSeconds, [&](auto... arguments) {
+                g_dbus_connection_call(connection.get(), service, path, interface, "Inhibit", request,
+                                       nullptr, G_DBUS_CALL_FLAGS_NONE, G_MAXINT, arguments...);
+            });
+            return bool(Variant(g_dbus_connection_call_finish(connection.get(), answer.get(), nullptr)));
+        };
+        // GNOME wants the program's name. The portal knows none of a program that was started in a terminal,
+        // and agrees all the same.
+        constexpr const char* gnome = "org.gnome.SessionManager";
+        if (agrees(gnome, "/org/gnome/SessionManager", gnome,
+                   g_variant_new("(susu)", application.c_str(), 0, reason.c_str(), suspend)) ||
+            agrees("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                   "org.freedesktop.portal.Inhibit",
+                   g_variant_new_parsed("('', %u, {'reason': <%s>})", suspend, reason.c_str())))
+            return connection;
+        return nullptr;
     } catch (const DesktopError&) {
         return nullptr;
     }

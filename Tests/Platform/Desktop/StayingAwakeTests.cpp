@@ -22,20 +22,26 @@ TEST(StayingAwake, LastsAsLongAsTheResult) {
         return std::count(names.begin(), names.end(), ':');
     };
     const auto before = connections();
-    EXPECT_FALSE(platform::stayAwake("Transcribing")) << "nobody to ask";
+    EXPECT_FALSE(platform::stayAwake("lavena", "Transcribing")) << "nobody to ask";
     std::string asked;
+    const auto agree = [&](std::string_view method, GVariant* arguments) {
+        const platform::desktop::Text text(g_variant_print(arguments, FALSE));
+        asked = std::string(method) + text.get();
+        return g_variant_new("(o)", "/request");
+    };
     const test::BusService desktop("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
-                                   [&](std::string_view method, GVariant* arguments) {
-                                       const platform::desktop::Text text(g_variant_print(arguments, FALSE));
-                                       asked = std::string(method) + text.get();
-                                       return g_variant_new("(o)", "/request");
-                                   });
-    auto awake = platform::stayAwake("Transcribing");
+                                   agree);
+    auto awake = platform::stayAwake("lavena", "Transcribing");
     EXPECT_TRUE(awake);
     EXPECT_EQ(asked, "Inhibit('', 4, {'reason': <'Transcribing'>})");
     test::waitUntil("its connection beside the desktop's", [&] { return connections() == before + 2; });
     awake.reset();
     test::waitUntil("the end of the request", [&] { return connections() == before + 1; });
+
+    // The portal knows no name of a program from a terminal, and GNOME wants one.
+    const test::BusService gnome("org.gnome.SessionManager", "/org/gnome/SessionManager", agree);
+    EXPECT_TRUE(platform::stayAwake("lavena", "Transcribing"));
+    EXPECT_EQ(asked, "Inhibit('lavena', 0, 'Transcribing', 4)");
 }
 
 } // namespace

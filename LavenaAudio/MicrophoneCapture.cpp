@@ -1,13 +1,13 @@
 #include "LavenaAudio/MicrophoneCapture.h"
 
 #include "LavenaAudio/AudioCaptureError.h"
+#include "LavenaAudio/ShiftRemoval.h"
 #include "Platform/Audio/AVAudioPCMBuffer.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/Audio/SampleConverter.h"
 
 #include <algorithm>
 #include <cstddef>
-#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -33,26 +33,6 @@ void MicrophoneCapture::stop() {
     microphone_.reset();
     observer = std::move(observer_);
 }
-
-namespace {
-
-/// Cheap sound cards shift all that they record, which would pass for endless speech. This takes away what
-/// lies below every voice.
-class ShiftRemoval {
-public:
-    void apply(std::span<float> samples) {
-        if (!shift_ && !samples.empty()) shift_ = samples.front();
-        for (float& sample : samples) {
-            *shift_ += (sample - *shift_) / 200; // 13 Hz
-            sample -= float(*shift_);
-        }
-    }
-
-private:
-    std::optional<double> shift_;
-};
-
-} // namespace
 
 /// One microphone's sound on its way, and the microphone that is heard until there is some.
 struct MicrophoneCapture::Sound {

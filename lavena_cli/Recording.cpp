@@ -1,6 +1,7 @@
 #include "lavena_cli/Recording.h"
 
 #include "LavenaAudio/AudioFileReader.h"
+#include "LavenaAudio/ShiftRemoval.h"
 #include "LavenaCore/Calls/MicrophoneLevel.h"
 #include "Platform/Audio/AudioError.h"
 #include "Platform/System/Files.h"
@@ -9,9 +10,7 @@
 #include "lavena_cli/Session.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
-#include <numeric>
 #include <utility>
 
 namespace lavena::cli {
@@ -33,11 +32,7 @@ std::vector<float> readRecording(const std::optional<std::string>& file) {
 }
 
 std::vector<float> audible(std::vector<float> recording) {
-    // Cheap sound cards shift all that they record, which would pass for noise.
-    const double sum = std::accumulate(recording.begin(), recording.end(), 0.0);
-    const auto shift = float(sum / double(recording.size()));
-    if (std::abs(shift) > 0.001f) // a voice's own is less
-        for (float& sample : recording) sample -= shift;
+    ShiftRemoval().apply(recording);
     const float gain = MicrophoneLevel::gain(recording);
     for (float& sample : recording) sample *= gain;
     return recording;

@@ -31,7 +31,11 @@ TEST(SpeechTests, TranscribePrintsWhatIsSaidAndHowLongItTook) {
 TEST(SpeechTests, TranscribeHearsARecordingMadeFarAway) {
     const platform::TemporaryFolder folder;
     auto samples = lavena::AudioFileReader::samples(test::speech + "/en-report.wav");
-    for (float& sample : samples) sample = sample * 0.01f + 0.005f; // by a cheap sound card
+    float shift = 0.3f; // of a cheap sound card, which settles
+    for (float& sample : samples) {
+        sample = sample * 0.01f + shift;
+        shift = 0.005f + 0.9995f * (shift - 0.005f);
+    }
     test::writeWave(folder / "far.wav", samples, 16'000);
     const auto result = test::Program().run({"transcribe", "--language", "en", folder / "far.wav"});
     EXPECT_EQ(result.output, "[00:00:00] Please finish the report next week.\n");

@@ -101,7 +101,7 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
     std::ranges::sort(voices);
     // One speaker may sit far away from the microphone, another close to it.
     const float quiet = voices[voices.size() / 5], loud = voices[voices.size() * 4 / 5];
-    return std::max(1.0f, std::min(clearVoice / quiet, loudestVoice / loud));
+    return std::max(1.0f, std::clamp(loudestVoice / loud, usualVoice / quiet, clearVoice / quiet));
 }
 
 /// Whether it lowers the threshold.

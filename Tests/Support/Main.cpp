@@ -7,6 +7,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <latch>
 #include <optional>
 #include <set>
 #include <string>
@@ -42,12 +43,17 @@ void leaveTheUser(const platform::Path& home) {
 /// busiest one wakes a sleeper within a few hundredths of a second.
 class StandstillWatch {
 public:
+    /// A test may fork. A thread that just begins can hold the allocator's lock, and the new process would wait
+    /// for it for ever.
+    StandstillWatch() { begun_.wait(); }
     bool hasSeenOne() const { return seen_; }
 
 private:
+    std::latch begun_{1};
     std::atomic<bool> seen_ = false;
     std::jthread thread_{[this](const std::stop_token& stop) {
         using namespace std::chrono;
+        begun_.count_down();
         while (!stop.stop_requested()) {
             const auto begun = steady_clock::now();
             std::this_thread::sleep_for(20ms);

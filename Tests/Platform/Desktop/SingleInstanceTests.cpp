@@ -67,9 +67,13 @@ protected:
 TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
     constexpr int starts = 300, requestsInALife = 20;
     std::vector<std::unique_ptr<Copy>> copies;
+    int gate[2]; // opens for all at once when nobody can write to it any more
+    ASSERT_EQ(pipe(gate), 0);
     for (int start = 0; start < starts; ++start)
         copies.push_back(std::make_unique<Copy>([&] {
-            while (!platform::files::exists(folder_ / "go")) usleep(1000);
+            close(gate[1]);
+            char nothing;
+            if (read(gate[0], &nothing, 1) != 0) return 1;
             SingleInstance place(name, std::to_string(start));
             if (place.other()) return 0;
             note(fmt::format("lives {}", start));
@@ -87,8 +91,9 @@ TEST_F(SingleInstanceTest, OneLivesAndHearsAllOthers) {
             if (start % 2 == 0) raise(SIGKILL);
             return 0;
         }));
-    platform::files::write(folder_ / "go", "");
+    close(gate[1]);
     for (auto& copy : copies) EXPECT_THAT(copy->end(), testing::AnyOf(0, -SIGKILL));
+    close(gate[0]);
 
     std::set<std::string> seen;
     std::string living;

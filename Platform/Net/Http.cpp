@@ -486,7 +486,9 @@ std::map<std::string, std::string> proxyVariables() {
     if (namedProxy(farAway)) return {};
     const std::string proxy = desktopProxy(farAway.text());
     if (!proxy.starts_with("http")) return {}; // many programs end at the name of another kind
-    return {{"HTTPS_PROXY", proxy}, {"NO_PROXY", gnome::proxyExceptions()}};
+    // Not each desktop tells its exceptions, nor does each program understand "127.0.0.0/8": the proxy would
+    // get what is meant for a server on this machine.
+    return {{"HTTPS_PROXY", proxy}, {"NO_PROXY", "localhost,127.0.0.1,::1," + gnome::proxyExceptions()}};
 }
 
 HttpResponse HttpClient::send(const HttpRequest& request) {

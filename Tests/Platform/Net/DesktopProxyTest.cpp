@@ -53,12 +53,13 @@ TEST_F(DesktopProxy, IsUsedAsTheUserHasSetIt) {
     EXPECT_EQ(answer(), "by proxy");
     EXPECT_EQ(proxy.requests().at(1).header("proxy-authorization"), "Basic bWU6c0BjcmV0");
 
-    const char* exceptions[] = {"localhost", "*.invalid", nullptr};
+    const char* exceptions[] = {"*.invalid", nullptr};
     g_settings_set_strv(settings, "ignore-hosts", exceptions);
     EXPECT_EQ(answer(), "none");
-    EXPECT_THAT(proxyVariables(), UnorderedElementsAre(Pair("HTTPS_PROXY", "http://me:s%40cret@127.0.0.1:" +
-                                                                               std::to_string(proxy.port())),
-                                                       Pair("NO_PROXY", "localhost,.invalid,")));
+    EXPECT_THAT(proxyVariables(),
+                UnorderedElementsAre(
+                    Pair("HTTPS_PROXY", "http://me:s%40cret@127.0.0.1:" + std::to_string(proxy.port())),
+                    Pair("NO_PROXY", "localhost,127.0.0.1,::1,.invalid,")));
 }
 
 TEST_F(DesktopProxy, GivesWayToTheEnvironment) {

@@ -46,8 +46,8 @@ std::vector<std::string> PrivateSessionManager::notes() const {
 void PrivateSessionManager::stop() { kill(state_->process->id(), SIGSTOP); }
 
 void PrivateSessionManager::leave() {
+    kill(state_->process->id(), SIGCONT); // first: LeakSanitizer stops the process at its end
     state_->process->closeInput();
-    kill(state_->process->id(), SIGCONT);
     state_->process->wait();
 }
 

@@ -37,9 +37,12 @@ void addAccount(CLIProgram& program) {
     if (variables && variables->objectValue())
         for (const auto& [name, value] : *variables->objectValue())
             program.environment[name] = value.stringValue() ? *value.stringValue() : value.serializedString();
-    if (const JSONValue* helper = settings.find("apiKeyHelper")) {
+    JSONValue::Object helpers;
+    for (const char* name : {"apiKeyHelper", "awsAuthRefresh", "awsCredentialExport", "gcpAuthRefresh"})
+        if (const JSONValue* helper = settings.find(name)) helpers[name] = *helper;
+    if (!helpers.empty()) {
         // In a file, for some have the key itself there, and all users can read arguments.
-        program.files["account.json"] = JSONValue::object({{"apiKeyHelper", *helper}}).serializedString();
+        program.files["account.json"] = JSONValue(helpers).serializedString();
         add(program, {"--settings", "account.json"});
     }
 }

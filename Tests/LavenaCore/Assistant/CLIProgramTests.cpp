@@ -43,12 +43,13 @@ TEST(CLIProgramTests, ClaudeCodeFindsTheAccountAmongItsSettings) {
     const test::ScopedEnvironment place("CLAUDE_CONFIG_DIR", folder.path().native());
     platform::files::write(folder / "settings.json", R"({
         "env": {"ANTHROPIC_BASE_URL": "https://a", "CLAUDE_CODE_USE_BEDROCK": 1, "CLAUDE_CODE_ENABLE_TELEMETRY": "1"},
-        "apiKeyHelper": "key", "hooks": {}})");
+        "apiKeyHelper": "key", "awsCredentialExport": "keys", "hooks": {}})");
     CLIProgram program = cliProgram(ChatEngine::claudeCode, {}, "rules");
     EXPECT_EQ(program.environment["ANTHROPIC_BASE_URL"], "https://a");
     EXPECT_EQ(program.environment["CLAUDE_CODE_USE_BEDROCK"], "1");
     EXPECT_EQ(program.environment["CLAUDE_CODE_ENABLE_TELEMETRY"], "0");
-    EXPECT_EQ(program.files[program.arguments.back()], R"({"apiKeyHelper":"key"})");
+    EXPECT_EQ(program.files[program.arguments.back()],
+              R"({"apiKeyHelper":"key","awsCredentialExport":"keys"})");
 }
 
 } // namespace

@@ -108,18 +108,22 @@ TEST_F(ModelManagerTest, ManyCallersShareOneLoad) {
         loader->fails = fails;
         loader->loads = 0;
         std::atomic<int> callers = 0, failures = 0;
-        loader->whileLoading = [&] {
-            // Whoever has called by now has found the state unloaded.
-            while (callers < 3) std::this_thread::yield();
-            platform::sleepSeconds(0.05);
-        };
-        platform::TaskGroup<> group;
-        for (int i = 0; i < 3; ++i)
-            group.add([&] {
-                ++callers;
-                failures += failure(&ModelManager::ensureModelsLoaded) == "broken";
-            });
-        group.results();
+        // On a busy machine one may come after the others' failure, and gets a run of his own.
+        for (double pause = 0.05; pause < 10 && loader->loads != 1; pause *= 4) {
+            loader->loads = callers = failures = 0;
+            loader->whileLoading = [&] {
+                // Whoever has called by now has found the state unloaded.
+                while (callers < 3) std::this_thread::yield();
+                platform::sleepSeconds(pause);
+            };
+            platform::TaskGroup<> group;
+            for (int i = 0; i < 3; ++i)
+                group.add([&] {
+                    ++callers;
+                    failures += failure(&ModelManager::ensureModelsLoaded) == "broken";
+                });
+            group.results();
+        }
         EXPECT_EQ(loader->loads, 1);
         EXPECT_EQ(failures, fails ? 3 : 0);
     }

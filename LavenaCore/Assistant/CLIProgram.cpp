@@ -28,15 +28,30 @@ void addModel(CLIProgram& program, const char* option, const Model& model) {
     if (!name.empty()) add(program, {option, std::string(name)});
 }
 
+/// Whether the user has told Claude Code not to use that key, which is there for other programs of his. In a
+/// conversation it then heeds that, but not here.
+bool isRefused(std::string_view key, const Path& answersFile) {
+    const auto state = JSONValue::parseOrNull(platform::files::readIfPossible(answersFile));
+    const JSONValue* answers = state.find("customApiKeyResponses");
+    const JSONValue* refused = answers ? answers->find("rejected") : nullptr;
+    return refused && refused->arrayValue() &&
+           std::ranges::any_of(*refused->arrayValue(), [key](const JSONValue& end) {
+               return end.stringValue() && key.ends_with(*end.stringValue());
+           });
+}
+
 /// For many the way to the service and the key stand among the user's settings, which it doesn't read here.
 void addAccount(CLIProgram& program) {
-    const Path folder = platform::environment::get("CLAUDE_CONFIG_DIR")
-                            .value_or((platform::folders::home() / ".claude").native());
+    const auto chosen = platform::environment::get("CLAUDE_CONFIG_DIR");
+    const Path home = platform::folders::home(), folder = chosen ? Path(*chosen) : home / ".claude";
     const auto settings = JSONValue::parseOrNull(platform::files::readIfPossible(folder / "settings.json"));
     const JSONValue* variables = settings.find("env");
     if (variables && variables->objectValue())
         for (const auto& [name, value] : *variables->objectValue())
             program.environment[name] = value.stringValue() ? *value.stringValue() : value.serializedString();
+    const auto key = program.environment.find("ANTHROPIC_API_KEY");
+    if (key != program.environment.end() && isRefused(key->second, (chosen ? folder : home) / ".claude.json"))
+        program.environment.erase(key);
     JSONValue::Object helpers;
     for (const char* name : {"apiKeyHelper", "awsAuthRefresh", "awsCredentialExport", "gcpAuthRefresh"})
         if (const JSONValue* helper = settings.find(name)) helpers[name] = *helper;

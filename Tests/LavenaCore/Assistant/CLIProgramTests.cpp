@@ -52,4 +52,13 @@ TEST(CLIProgramTests, ClaudeCodeFindsTheAccountAmongItsSettings) {
               R"({"apiKeyHelper":"key","awsCredentialExport":"keys"})");
 }
 
+TEST(CLIProgramTests, ClaudeCodeGetsNoKeyThatItsUserHasRefused) {
+    const platform::TemporaryFolder folder;
+    const test::ScopedEnvironment place("CLAUDE_CONFIG_DIR", folder.path().native());
+    platform::files::write(folder / "settings.json", R"({"env": {"ANTHROPIC_API_KEY": "sk-1234"}})");
+    EXPECT_EQ(cliProgram(ChatEngine::claudeCode, {}, "").environment["ANTHROPIC_API_KEY"], "sk-1234");
+    platform::files::write(folder / ".claude.json", R"({"customApiKeyResponses": {"rejected": ["1234"]}})");
+    EXPECT_FALSE(cliProgram(ChatEngine::claudeCode, {}, "").environment.contains("ANTHROPIC_API_KEY"));
+}
+
 } // namespace

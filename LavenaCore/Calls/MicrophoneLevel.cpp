@@ -46,7 +46,9 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest) 
     float sum = 0, squares = 0;
     for (std::size_t at = longestPeriod; at + frame <= wave.size(); at += frame) {
         const float level = SpeechSegmenter::rms(samples.subspan(at * step, frame * step));
-        if (level <= quietest || !isVoiced(wave, at, frame)) continue;
+        // Birds and dishes are higher than any voice. But what 4 kHz leave of them seems to have a pitch.
+        const float deep = SpeechSegmenter::rms(std::span(wave).subspan(at, frame)) / float(step);
+        if (level <= quietest || deep < level / 2 || !isVoiced(wave, at, frame)) continue;
         ++voiced;
         sum += level;
         squares += level * level;

@@ -30,6 +30,12 @@ float breath(int) {
     return std::normal_distribution<float>()(random);
 }
 
+/// A plate that is put down, over and over.
+float dishes(int at) {
+    return std::sin(float(at % 160) * 5'300 * 2 * std::numbers::pi_v<float> / 16'000) *
+           (2.4f - float(at % 6'400) / 2'700);
+}
+
 float rumble(int at) { return std::sin(float(at) * 30 * 2 * std::numbers::pi_v<float> / 16'000) * 1.4f; }
 
 /// A second of it and one of silence, as a device delivers them.
@@ -81,6 +87,7 @@ TEST(MicrophoneLevelTests, ARecordingIsRaisedToItsVoiceAndNeverToItsNoise) {
         {"one speaker close, one far away", beside(0.1f), 0.01f, 0.15f},
         {"one speaker at the microphone, one hardly heard", beside(0.02f), 0.1f, 0.5f},
         {"breath", breath, 0.001f, 0.001f},
+        {"dishes", dishes, 0.001f, 0.001f},
         {"a fan that hums", [](int at) { return hum(at) + 0.5f * breath(at); }, 0.001f, 0.001f},
     };
     for (const auto& [what, sound, level, raised] : cases) {

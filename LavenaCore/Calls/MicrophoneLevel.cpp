@@ -96,8 +96,9 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
         float noise = SpeechSegmenter::rms(next);
         for (std::size_t at = 0; at + frame <= next.size(); at += frame)
             noise = std::min(noise, SpeechSegmenter::rms(next.subspan(at, frame)));
-        // Somewhere in a second speech is half as loud, also in a hall. A fan isn't, even if it hums.
-        if (const auto voice = voiceLevel(next, faintest); voice > 2 * noise) voices.push_back(*voice);
+        // Somewhere in a second speech is half as loud, also in a hall. What hums isn't, and doesn't count
+        // between words either.
+        if (const auto voice = voiceLevel(next, std::max(faintest, 2 * noise))) voices.push_back(*voice);
     }
     if (voices.empty()) return 1;
     std::ranges::sort(voices);

@@ -73,6 +73,7 @@ TEST(MicrophoneLevelTests, OnlyTheUsersOwnQuietVoiceShowsAQuietMicrophone) {
 
 TEST(MicrophoneLevelTests, ARecordingIsRaisedToItsVoiceAndNeverToItsNoise) {
     const Sound words = [](int at) { return at % 8'000 < 6'000 ? voice(at) : 0; };
+    const Sound besideHum = [&](int at) { return (at % 48'000 < 22'000 ? words(at) : 0) + 0.1f * hum(at); };
     const auto beside = [&](float other) -> Sound {
         return [&, other](int at) { return words(at) * (at % 160'000 < 96'000 ? 1 : other); };
     };
@@ -84,6 +85,7 @@ TEST(MicrophoneLevelTests, ARecordingIsRaisedToItsVoiceAndNeverToItsNoise) {
         {"a usual voice", words, 0.03f, 0.03f},
         {"far away", words, 0.003f, 0.025f},
         {"hardly turned up", words, 0.0005f, 0.025f},
+        {"with pauses in which something hums", besideHum, 0.003f, 0.025f},
         {"one speaker close, one far away", beside(0.1f), 0.01f, 0.15f},
         {"one speaker at the microphone, one hardly heard", beside(0.02f), 0.1f, 0.5f},
         {"breath", breath, 0.001f, 0.001f},

@@ -36,8 +36,9 @@ bool isVoiced(std::span<const float> wave, std::size_t at, std::size_t frame) {
     return false;
 }
 
-/// How loud the voice in it is. None without as much of it as an utterance needs.
-std::optional<float> voiceLevel(std::span<const float> samples, float quietest) {
+/// How loud the voice in it is. None without as much of it as an utterance needs. Only moments count of whose
+/// level so large a share is as deep as a voice.
+std::optional<float> voiceLevel(std::span<const float> samples, float quietest, float deepShare = 0) {
     constexpr std::size_t step = 4, frame = 120; // 30 ms at 4 kHz
     std::vector<float> wave(samples.size() / step);
     for (std::size_t i = 0; i < wave.size() * step; ++i) wave[i / step] += samples[i];
@@ -46,9 +47,8 @@ std::optional<float> voiceLevel(std::span<const float> samples, float quietest) 
     float sum = 0, squares = 0;
     for (std::size_t at = longestPeriod; at + frame <= wave.size(); at += frame) {
         const float level = SpeechSegmenter::rms(samples.subspan(at * step, frame * step));
-        // Birds and dishes are higher than any voice. But what 4 kHz leave of them seems to have a pitch.
         const float deep = SpeechSegmenter::rms(std::span(wave).subspan(at, frame)) / float(step);
-        if (level <= quietest || deep < level / 2 || !isVoiced(wave, at, frame)) continue;
+        if (level <= quietest || deep < deepShare * level || !isVoiced(wave, at, frame)) continue;
         ++voiced;
         sum += level;
         squares += level * level;
@@ -98,7 +98,10 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
             noise = std::min(noise, SpeechSegmenter::rms(next.subspan(at, frame)));
         // Somewhere in a second speech is half as loud, also in a hall. What hums isn't, and doesn't count
         // between words either.
-        if (const auto voice = voiceLevel(next, std::max(faintest, 2 * noise))) voices.push_back(*voice);
+        // Birds and dishes are higher than any voice, but what 4 kHz leave of them seems to have a pitch. A
+        // live voice isn't held to that: in a tinny microphone only some of its moments are deep.
+        if (const auto voice = voiceLevel(next, std::max(faintest, 2 * noise), 0.5f))
+            voices.push_back(*voice);
     }
     if (voices.empty()) return 1;
     std::ranges::sort(voices);

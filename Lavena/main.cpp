@@ -154,8 +154,8 @@ int main(int count, char** arguments) {
                 });
             whenDisplayIsLost([&] {
                 delegate->quitWithoutDisplay(loop);
-                // KDE brings a display back that has crashed. At the end of a session, none is found.
-                if (environment::get("QT_WAYLAND_RECONNECT"))
+                // KDE brings a display back that has crashed. After a session's end it is the next one's.
+                if (environment::get("QT_WAYLAND_RECONNECT") && !toldToEnd.isCancelled())
                     platform::relaunch::now({std::string(LoginItem::argument)});
                 std::_Exit(EXIT_FAILURE);
             });

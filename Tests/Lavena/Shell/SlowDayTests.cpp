@@ -1,4 +1,5 @@
 #include "LavenaAudio/AudioFileReader.h"
+#include "LavenaCore/Storage/Database.h"
 #include "LavenaCore/Storage/TranscriptStore.h"
 #include "Tests/Lavena/OffscreenApplication.h"
 #include "Tests/Lavena/Panel.h"
@@ -124,6 +125,27 @@ TEST_F(SlowDayTests, WhatWasSaidIsKeptWhenTheDisplayGoesAway) {
     std::string said;
     for (const auto& segment : store.segments(meeting.id)) said += segment.text + " ";
     EXPECT_THAT(said, HasSubstr("Please call Peter")); // the last of it
+}
+
+/// Who logs out on KDE and in again has another display before that program has ended.
+TEST_F(SlowDayTests, ToldToEndItLooksForNoOtherDisplay) {
+    lavena.environment["QT_WAYLAND_RECONNECT"] = "1";
+    const auto microphone = sound.plugInMicrophone("desk", 16'000);
+    const auto program = start();
+    const auto call = sound.record("zoom");
+    waitForText("Stop transcription");
+    lavena::Database disk(lavena.data / "lavena.sqlite", false);
+    disk.execute("PRAGMA busy_timeout=60000; BEGIN IMMEDIATE"); // the end takes seconds
+    program->terminate();
+    waitFor("its end", [&] {
+        return reader.text().find("Finishing transcription") != std::string::npos || program->waitFor(0);
+    });
+    display.reset();
+    disk.execute("COMMIT");
+    EXPECT_TRUE(program->waitFor(60));
+    std::string errors(10'000, 0);
+    errors.resize(program->readErrors(errors.data(), errors.size()));
+    EXPECT_THAT(errors, testing::Not(HasSubstr("Lavena needs a display.")));
 }
 
 } // namespace

@@ -64,10 +64,12 @@ private:
     Script script_;
 };
 
-/// A database with one meeting, for the length of a test.
+/// A database with one meeting, for the length of a test. The meeting begins when the database is there: a
+/// disk may take its time for that.
 struct MeetingDatabase {
-    explicit MeetingDatabase(platform::Date startedAt = platform::Date::now())
-        : startedAt(startedAt), meetingId(store->createMeeting("Call", startedAt).id) {}
+    explicit MeetingDatabase(double secondsAgo = 0)
+        : startedAt(platform::Date::now() - secondsAgo),
+          meetingId(store->createMeeting("Call", startedAt).id) {}
 
     const platform::TemporaryFolder folder;
     const std::shared_ptr<lavena::TranscriptStore> store =

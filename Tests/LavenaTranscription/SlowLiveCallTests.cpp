@@ -102,7 +102,7 @@ TEST_F(SlowLiveCallTests, BothSidesAreWrittenDownWhileTheyTalk) {
     server.control({"set-default-source", "desk"});
 
     const auto transcriber = smallModel(models.path());
-    MeetingDatabase database(Date::now() - 5);
+    MeetingDatabase database(5);
     TranscriptionPipeline pipeline(database.store, database.meetingId, database.startedAt, transcriber,
                                    HallucinationFilter(HallucinationFilter::defaultPhrases()), true);
     std::atomic<std::int64_t> echoes = 0;

@@ -331,6 +331,11 @@ TEST_F(TranscriptStoreTests, FindsTextWhateverItsCaseAndAccents) {
 }
 
 TEST_F(TranscriptStoreTests, WritersWaitForEachOther) {
+    // In memory: they wait for two seconds, and a slow disk takes those for less.
+    const test::ScopedEnvironment memory("TMPDIR", "/dev/shm");
+    const platform::TemporaryFolder quick;
+    const platform::Path path = quick / "lavena.sqlite";
+
     // Programs that start together on a new file, then write at the same time.
     std::vector<std::thread> programs;
     for (int program = 0; program < 6; ++program)

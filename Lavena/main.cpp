@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 namespace {
 
@@ -152,10 +153,12 @@ int main(int count, char** arguments) {
                         if (delegate->reopen(request->activationToken)) request->shown();
                     });
                 });
+            std::optional<bool> wasQuitting; // when it was first told of the loss
             whenDisplayIsLost([&] {
+                if (!wasQuitting) wasQuitting = delegate->isQuitting();
                 delegate->quitWithoutDisplay(loop);
                 // KDE brings a display back that has crashed. After a session's end it is the next one's.
-                if (environment::get("QT_WAYLAND_RECONNECT") && !toldToEnd.isCancelled())
+                if (environment::get("QT_WAYLAND_RECONNECT") && !*wasQuitting && !toldToEnd.isCancelled())
                     platform::relaunch::now({std::string(LoginItem::argument)});
                 std::_Exit(EXIT_FAILURE);
             });

@@ -136,10 +136,9 @@ TEST_F(SlowDayTests, ToldToEndItLooksForNoOtherDisplay) {
     waitForText("Stop transcription");
     lavena::Database disk(lavena.data / "lavena.sqlite", false);
     disk.execute("PRAGMA busy_timeout=60000; BEGIN IMMEDIATE"); // the end takes seconds
-    program->terminate();
-    waitFor("its end", [&] {
-        return reader.text().find("Finishing transcription") != std::string::npos || program->waitFor(0);
-    });
+    panel.choose("Quit Lavena");
+    waitFor("the question", [&] { return reader.press("Stop and quit"); });
+    waitForText("Finishing transcription");
     display.reset();
     disk.execute("COMMIT");
     EXPECT_TRUE(program->waitFor(60));

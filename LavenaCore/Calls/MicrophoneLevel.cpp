@@ -97,9 +97,9 @@ float MicrophoneLevel::gain(std::span<const float> recording) {
         for (std::size_t at = 0; at + frame <= next.size(); at += frame)
             noise = std::min(noise, SpeechSegmenter::rms(next.subspan(at, frame)));
         // Somewhere in a second speech is half as loud, also in a hall. What hums isn't, and doesn't count
-        // between words either.
-        // Birds and dishes are higher than any voice, but what 4 kHz leave of them seems to have a pitch. A
-        // live voice isn't held to that: in a tinny microphone only some of its moments are deep.
+        // between words either. Birds and dishes are higher than any voice, but what 4 kHz leave of them
+        // seems to have a pitch. A live voice isn't held to that: in a tinny microphone only some of its
+        // moments are deep.
         if (const auto voice = voiceLevel(next, std::max(faintest, 2 * noise), 0.5f))
             voices.push_back(*voice);
     }

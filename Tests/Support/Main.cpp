@@ -43,8 +43,8 @@ void leaveTheUser(const platform::Path& home) {
 /// busiest one wakes a sleeper within a few hundredths of a second.
 class StandstillWatch {
 public:
-    /// A test may fork. A thread that just begins can hold the allocator's lock, and the new process would wait
-    /// for it for ever.
+    /// A test may fork. A thread that just begins can hold the allocator's lock, and the new process would
+    /// wait for it for ever.
     StandstillWatch() { begun_.wait(); }
     bool hasSeenOne() const { return seen_; }
 

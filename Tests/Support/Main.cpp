@@ -1,10 +1,10 @@
 #include "Platform/System/Environment.h"
 #include "Platform/System/Files.h"
 #include "Platform/Tasks/Task.h"
+#include "Tests/Support/Disturbance.h"
 
 #include <gmock/gmock.h>
 
-#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <latch>
@@ -46,26 +46,24 @@ public:
     /// A test may fork. A thread that just begins can hold the allocator's lock, and the new process would
     /// wait for it for ever.
     StandstillWatch() { begun_.wait(); }
-    bool hasSeenOne() const { return seen_; }
 
 private:
     std::latch begun_{1};
-    std::atomic<bool> seen_ = false;
     std::jthread thread_{[this](const std::stop_token& stop) {
         using namespace std::chrono;
         begun_.count_down();
         while (!stop.stop_requested()) {
             const auto begun = steady_clock::now();
             std::this_thread::sleep_for(20ms);
-            if (steady_clock::now() - begun > 150ms) seen_ = true;
+            if (steady_clock::now() - begun > 150ms) test::isDisturbed = true;
         }
     }};
 };
 
 } // namespace
 
-/// Every test program starts and ends like the real ones: no task outlives main. A test that failed while the
-/// machine stood still has up to two more tries.
+/// Every test program starts and ends like the real ones: no task outlives main. A test that failed when it
+/// was disturbed has up to two more tries.
 int main(int argc, char** argv) {
     namespace environment = platform::environment;
     constexpr const char* triesLeft = "LAVENA_TESTS_TRIES_LEFT";
@@ -77,12 +75,11 @@ int main(int argc, char** argv) {
     platform::ignoreBrokenPipes();
     std::optional<StandstillWatch> watch(std::in_place);
     const int status = RUN_ALL_TESTS();
-    const bool stoodStill = watch->hasSeenOne();
     watch.reset();
     platform::waitForAllTasks();
-    if (status != 0 && stoodStill && home && tries > 0 &&
+    if (status != 0 && test::isDisturbed && home && tries > 0 &&
         testing::UnitTest::GetInstance()->test_to_run_count() == 1) {
-        std::puts("The machine stood still in the meantime. Once more:");
+        std::puts("The machine stood still in the meantime, or a server crashed. Once more:");
         std::fflush(nullptr);
         home.reset();
         environment::set(mark, std::nullopt);

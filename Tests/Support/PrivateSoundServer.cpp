@@ -1,6 +1,7 @@
 #include "Tests/Support/PrivateSoundServer.h"
 
 #include "Platform/System/Files.h"
+#include "Tests/Support/Disturbance.h"
 #include "Tests/Support/Environment.h"
 #include "Tests/Support/PrivateSessionBus.h"
 #include "Tests/Support/Server.h"
@@ -53,6 +54,9 @@ struct PrivateSoundServer::State {
     int silent = -1;
 
     ~State() {
+        // PipeWire 1.4 may crash when it loses a microphone of this kind that somebody hears.
+        for (const auto& process : processes)
+            if (const auto exit = process->waitFor(0); exit && exit->signal == SIGSEGV) isDisturbed = true;
         if (silent >= 0) close(silent);
     }
     Path newPath() { return folder / std::to_string(++names); }

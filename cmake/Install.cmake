@@ -1,8 +1,8 @@
-# What an installed Lavena consists of: the three programs with what the desktop and Debian need to know of them, and
-# the licences of others. `cpack` makes a Debian package of it.
+# The files of an installed Lavena: the three programs, their entries for the desktop and for Debian, and third-party
+# licences. `cpack` turns them into a Debian package.
 set(programs Lavena lavena-cli lavena-mcp)
 
-# In the build folder they lie as they will when installed, so that they find each other.
+# The build folder has the same layout as an installation, so that the programs find each other.
 set_target_properties(${programs} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(notices ${CMAKE_BINARY_DIR}/share/lavena/ThirdPartyNotices.txt)
 list(TRANSFORM programs REPLACE "(.+)" "$<TARGET_FILE:\\1>" OUTPUT_VARIABLE files)
@@ -22,7 +22,7 @@ install(FILES Resources/desktop/local.lavena.Lavena.svg DESTINATION ${icons})
 install(FILES Resources/package/autostart.conf
   DESTINATION "lib/systemd/user/app-local.lavena.Lavena@autostart.service.d")
 
-# What Debian asks of every package, compressed as it asks.
+# Required of every package by Debian's policy, as is the compression.
 foreach(document doc/lavena/changelog man/man1/lavena.1 man/man1/lavena-cli.1 man/man1/lavena-mcp.1)
   cmake_path(GET document PARENT_PATH folder)
   cmake_path(GET document FILENAME name)
@@ -35,7 +35,7 @@ foreach(document doc/lavena/changelog man/man1/lavena.1 man/man1/lavena-cli.1 ma
 endforeach()
 install(FILES ${notices} DESTINATION share/doc/lavena RENAME copyright)
 
-# The application's name, as one types it.
+# The application's command in lower case, as users would type it.
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 file(CREATE_LINK Lavena ${CMAKE_BINARY_DIR}/bin/lavena SYMBOLIC)
 file(CREATE_LINK lavena.1.gz ${CMAKE_BINARY_DIR}/share/man/man1/Lavena.1.gz SYMBOLIC)

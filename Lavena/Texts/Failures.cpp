@@ -124,17 +124,17 @@ std::string sentence(HttpError::Case kind) {
             "Nie udało się bezpiecznie połączyć z serwerem. Sprawdź datę i godzinę na tym komputerze, a "
             "w przeglądarce, czy sieć nie wymaga zalogowania. W sieci firmowej może tu brakować jej "
             "certyfikatu.",
-            "Could not connect to the server securely. Check the date and time on this computer, and in "
-            "your browser whether the network wants you to sign in. In a company's network, its "
-            "certificate may be missing here."}();
+            "Could not connect to the server securely. Check the date and time on this computer, and check "
+            "in your browser whether the network requires you to sign in. On a company network, the "
+            "company's certificate may be missing on this computer."}();
     case HttpError::Case::tls:
     case HttpError::Case::proxy:
         return Text{
             "Sieć albo serwer odmówiły dostępu. Sprawdź w przeglądarce, czy sieć nie wymaga zalogowania, "
             "a na tym komputerze ustawienia proxy i token, jeśli serwer go wymaga, albo zapytaj "
             "administratora.",
-            "The network or the server refused access. Check in your browser whether the network wants you "
-            "to sign in, check the proxy settings of this computer and your token, if the server needs one, "
+            "The network or the server refused access. Check in your browser whether the network requires "
+            "you to sign in, check this computer's proxy settings and your token, if the server needs one, "
             "or ask your administrator."}();
     case HttpError::Case::proxyMissing:
         return Text{"Serwer proxy ustawiony na tym komputerze nie odpowiada. Sprawdź jego ustawienia.",
@@ -159,7 +159,7 @@ std::string sentence(const platform::FileError& error) {
     case platform::FileError::Case::exists:
         return filled({"„{}” już istnieje.", "“{}” already exists."}, path);
     case platform::FileError::Case::denied:
-        return filled({"Brak dostępu do „{}”.", "No permission to use “{}”."}, path);
+        return filled({"Brak dostępu do „{}”.", "No permission to access “{}”."}, path);
     case platform::FileError::Case::noSpace:
         return diskFull();
     case platform::FileError::Case::notAFolder:
@@ -207,7 +207,8 @@ std::string sentence(const StoreError& error) {
     case StoreError::Case::open:
         return databaseFailedTitle() + ".";
     case StoreError::Case::readOnly:
-        return Text{"Na tym dysku nie można teraz zapisywać.", "This disk can't be written now."}();
+        return Text{"Na tym dysku nie można teraz zapisywać.",
+                    "This disk can't be written to at the moment."}();
     case StoreError::Case::full:
         return diskFull();
     case StoreError::Case::sqlite:

@@ -149,7 +149,7 @@ std::string deleteTitle(std::string_view title) {
     return filled({"Usunąć spotkanie „{}”?", "Delete “{}”?"}, title);
 }
 std::string deletedFileStays(std::string_view file) {
-    return filled({"Plik transkrypcji pozostanie: {}", "Its transcript file stays: {}"}, file);
+    return filled({"Plik transkrypcji pozostanie: {}", "Its transcript file is kept: {}"}, file);
 }
 std::string segmentsCount(std::int64_t count) {
     // The same form serves two to four and five or more.

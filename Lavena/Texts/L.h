@@ -153,7 +153,7 @@ inline constexpr Text deleteBody{
 /// Behind it where no transcript file is found: one that was exported or moved isn't known.
 inline constexpr Text deletedFilesStay{
     "Pliki transkrypcji, jeśli istnieją, pozostaną.",
-    "Its transcript files, if there are any, stay.",
+    "Its transcript files, if any, are kept.",
 };
 inline constexpr Text removeKeyQuestion{"Usunąć klucz API?", "Remove the API key?"};
 inline constexpr Text removeKeyMessage{

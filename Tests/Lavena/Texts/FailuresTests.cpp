@@ -70,13 +70,15 @@ TEST(Failures, BecomeOneSentenceInTheReadersLanguage) {
                                                     "m"),
          "Unexpected response from the server. Try again in a moment."},
         {std::make_shared<platform::FileError>("write", "/a/b.md", ENOSPC), "The disk is full."},
-        {std::make_shared<platform::FileError>("write", "/a/b.md", EROFS), "No permission to use “/a/b.md”."},
+        {std::make_shared<platform::FileError>("write", "/a/b.md", EROFS),
+         "No permission to access “/a/b.md”."},
         {std::make_shared<platform::FileError>("write", "/a/b.md", 99999),
          "“/a/b.md” cannot be used (99999)."},
         {std::make_shared<StoreError>(StoreError::Case::sqlite, "m"),
          "Error in the transcript database: SQLite error: m"},
         {std::make_shared<StoreError>(StoreError::Case::full), "The disk is full."},
-        {std::make_shared<StoreError>(StoreError::Case::readOnly), "This disk can't be written now."},
+        {std::make_shared<StoreError>(StoreError::Case::readOnly),
+         "This disk can't be written to at the moment."},
         {std::make_shared<std::runtime_error>("m"), "An unexpected error occurred: m"},
     };
     for (const auto& [error, expected] : cases) {
